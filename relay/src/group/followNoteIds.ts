@@ -11,9 +11,8 @@ import {
   renameKeys,
   renameNotes,
 } from "@vantorel/protocol";
-import type { MergingRoom } from "../merging/findBase.js";
 import { isCleared } from "../merging/noteRenames.js";
-import { renameSubmission, type Submission } from "../merging/submissions.js";
+import { type MergingRoom, renameSubmission, type Submission } from "../merging/submissions.js";
 import type { GroupSyncBridge } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
 

@@ -11,18 +11,12 @@ import {
   type NoteRenames,
   type NuvrelNote,
   normalizeTimerOff,
-  type RoomDocumentState,
   renameKeys,
   renameNotes,
 } from "@vantorel/protocol";
 import { findNoteRenames, findRenamed } from "./noteRenames.js";
-import type { BaseLetters, Submission } from "./submissions.js";
+import type { BaseLetters, MergingRoom, Submission } from "./submissions.js";
 import { renameTexts, type TextHistory } from "./textHistory.js";
-
-/** The part of a room that a submission is merged into. */
-export interface MergingRoom extends Readonly<RoomDocumentState> {
-  readonly textHistory: TextHistory;
-}
 
 /** A submission and what it started from. All documents call each note by the same id. */
 export interface StartedSubmission {

@@ -8,11 +8,8 @@ import {
   type NoteRenames,
   type NuvrelNote,
   newNoteIds,
-  type RoomDocumentState,
 } from "@vantorel/protocol";
-import type { TextHistory } from "./textHistory.js";
-
-type RenamingRoom = Readonly<RoomDocumentState> & { readonly textHistory: TextHistory };
+import type { MergingRoom } from "./submissions.js";
 
 /**
  * The notes that a submission, which started from `base`, calls by another id than the room is going to, be it that this one
@@ -21,7 +18,7 @@ type RenamingRoom = Readonly<RoomDocumentState> & { readonly textHistory: TextHi
  * for the new one: `followNoteIds` sees to that first.
  */
 export const findNoteRenames = (
-  room: RenamingRoom,
+  room: MergingRoom,
   incoming: LiveDocument,
   base: LiveDocument | undefined,
   deletedPinIds: ReadonlySet<string>,
@@ -34,7 +31,7 @@ export const findNoteRenames = (
  * empty when the room's group joined another, or that the timer has cleared it: in a group the next one has another id.
  */
 function findSameLiveNote(
-  { document: current, autoDeletedNotes, textHistory }: RenamingRoom,
+  { document: current, autoDeletedNotes, textHistory }: MergingRoom,
   incoming: LiveDocument,
   base: LiveDocument | undefined,
 ): NoteRenames {
@@ -77,7 +74,7 @@ export function followNextId(
  * old one means the same note. The deletion itself must stay, since clients repeat the deletions that they know.
  */
 function findReusedIds(
-  { document: current, autoDeletedNotes }: Readonly<RoomDocumentState>,
+  { document: current, autoDeletedNotes }: MergingRoom,
   incoming: LiveDocument,
   base: LiveDocument | undefined,
   deletedPinIds: ReadonlySet<string>,

@@ -1,6 +1,5 @@
 import {
   AUTO_CLEAR_IDLE_MS,
-  type AutoDeletedNote,
   applyCreatorOwnership,
   applyOfflineTimerOffRecovery,
   applyPinTombstones,
@@ -16,6 +15,7 @@ import {
   mergePinTombstonesStrict,
   type NoteJoins,
   type NuvrelNote,
+  type RoomDocumentState,
   reconcileProtectedRestoredPins,
   reconcileStaleDocument,
   reconcileUnknownStaleDocument,
@@ -24,21 +24,22 @@ import {
 } from "@vantorel/protocol";
 import { joinContinuedNotes } from "./continuedNotes.js";
 import { archiveUnseenContent } from "./deletedPins.js";
-import { findBase, type MergingRoom, type StartedSubmission } from "./findBase.js";
+import { findBase, type StartedSubmission } from "./findBase.js";
 import { fitIntoRoom } from "./fitIntoRoom.js";
 import { JoinedTexts, type SettledSubmission, type WritingPlace } from "./joinedTexts.js";
-import type { Submission } from "./submissions.js";
+import type { MergingRoom, Submission } from "./submissions.js";
 import { ALONE, authorOf } from "./textHistory.js";
 
+/** What a submission changes in the room. The history is the room's list itself, unless an entry was taken back or added. */
+type SettledRoom = Pick<
+  RoomDocumentState,
+  "document" | "deletedPinIds" | "protectedRestoredPins" | "autoDeletedNotes"
+>;
+
 /** What the room becomes when it takes a submission. */
-export interface DocumentUpdate extends SettledSubmission {
-  document: LiveDocument;
-  deletedPinIds: ReadonlySet<string>;
-  protectedRestoredPins: Map<string, number>;
+export interface DocumentUpdate extends SettledRoom, SettledSubmission {
   /** The sender wrote in the note that it has open. */
   isTextEdit: boolean;
-  /** The room's list itself, unless an entry was taken back or added. */
-  autoDeletedNotes: AutoDeletedNote[];
   /** Something of it found no place on a full board. */
   isBoardFull: boolean;
 }
@@ -106,7 +107,7 @@ function settleDocument(
   merged: LiveDocument,
   { homeless, leaveOut }: JoinedTexts,
   now: number,
-): Omit<DocumentUpdate, "isTextEdit" | "isBoardFull" | keyof SettledSubmission> {
+): SettledRoom {
   let next = applyCreatorOwnership(current, merged, message.clientId);
   next = applyPinTombstones(next, deletedPinIds);
   const { pins, protectedRestoredPins } = reconcileProtectedRestoredPins(room, next, decidedDeletions);

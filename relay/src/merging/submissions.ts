@@ -3,10 +3,16 @@ import {
   type LiveDocument,
   type NoteRenames,
   type NuvrelNote,
+  type RoomDocumentState,
   renameKeys,
   renameNotes,
 } from "@vantorel/protocol";
 import { findLetters, type TextHistory } from "./textHistory.js";
+
+/** The part of a room that a submission is merged into. */
+export interface MergingRoom extends Readonly<RoomDocumentState> {
+  readonly textHistory: TextHistory;
+}
 
 /** What a client submitted last: the base of its next document, as long as that has the same version. */
 export interface Submission {

@@ -10,14 +10,13 @@ import {
 } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { asset } from "../../../packages/protocol/test/note/samples.js";
-import type { MergingRoom } from "../../src/merging/findBase.js";
 import { followNextId } from "../../src/merging/noteRenames.js";
 import {
   BOARD_IS_FULL,
   type DocumentUpdate,
   reduceDocumentUpdate,
 } from "../../src/merging/reduceDocumentUpdate.js";
-import type { Submission } from "../../src/merging/submissions.js";
+import type { MergingRoom, Submission } from "../../src/merging/submissions.js";
 import {
   authorOf,
   beginLetters,

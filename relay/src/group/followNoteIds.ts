@@ -83,23 +83,22 @@ function listOtherIds({ live, pins }: LiveDocument, current: LiveDocument): stri
   return ids;
 }
 
-/** Of each note that has another id now, the one it had: when groups join or part, notes get others. */
-export function findFormerIds(
+/** The new ids of notes that have another one now: when groups join or part, they get others. */
+export function findNewIds(
   before: LiveDocument,
   after: LiveDocument,
   findNoteId: GroupSyncBridge["findNoteId"],
   history: readonly AutoDeletedNote[],
-): ReadonlyMap<string, string> {
+): NoteRenames {
   const findNow = createNoteFinder(after);
-  const formerIds = new Map<string, string>();
+  const renames = new Map<string, string>();
   for (const [place, { id }] of [before.live, ...before.pins].entries()) {
     const present = findNow(id, place) ? id : findNoteId(id);
-    if (present !== id) formerIds.set(present, id);
+    if (present !== id) renames.set(id, present);
   }
-  const isMoved = [...formerIds.values()].includes(before.live.id);
   // Whoever is writing in a live note that the timer has cleared goes on in the next one.
   const isGone = before.live.id !== after.live.id && isCleared(history, before.live.id);
-  if (!isMoved && (isLiveNoteContinued(before, after) || isGone))
-    formerIds.set(after.live.id, before.live.id);
-  return formerIds;
+  if (!renames.has(before.live.id) && (isLiveNoteContinued(before, after) || isGone))
+    renames.set(before.live.id, after.live.id);
+  return renames;
 }

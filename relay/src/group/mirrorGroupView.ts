@@ -15,7 +15,7 @@ import { changeRoom } from "../rooms/changeRoom.js";
 import { describeDocument } from "../rooms/describeRoom.js";
 import { readmit, revoke } from "../rooms/members.js";
 import { findShownHistory } from "../rooms/messageSpace.js";
-import { findFormerIds } from "./followNoteIds.js";
+import { findNewIds } from "./followNoteIds.js";
 import { retractGroupInvite } from "./ownWindows.js";
 
 /** Makes the room show what the group agrees on, and tells its clients what that changed. */
@@ -62,7 +62,7 @@ export function mirrorGroupView(
         ...(hasNewDeletions && { deletedPinIds: new Set(view.deletedPinIds) }),
       },
       {
-        formerIds: findNoteId && findFormerIds(room.document, document, findNoteId, history),
+        renames: findNoteId && findNewIds(room.document, document, findNoteId, history),
         shared: newLetters,
       },
     );

@@ -14,7 +14,7 @@ import {
   renameKeys,
   renameNotes,
 } from "@vantorel/protocol";
-import { findNoteRenames, findRenamed } from "./noteRenames.js";
+import { findNoteRenames } from "./noteRenames.js";
 import type { BaseLetters, MergingRoom, Submission } from "./submissions.js";
 import { renameTexts, type TextHistory } from "./textHistory.js";
 
@@ -27,9 +27,10 @@ export interface StartedSubmission {
   base?: LiveDocument;
   baseLetters: BaseLetters;
   textHistory: TextHistory;
+  /** The ids that notes get with this submission. */
   renames: NoteRenames;
-  /** Of the room's notes that get another id with this submission, the one they had. */
-  formerIds: ReadonlyMap<string, string>;
+  /** Notes that the client knows by another id until it has the answer. */
+  clientRenames: NoteRenames;
   /** The deletions that the message decides. */
   decidedDeletions: ReadonlySet<string>;
   /** All deletions of the room, with those of this submission. */
@@ -75,10 +76,8 @@ export function findBase(
   const submitted = applyPinTombstones(incoming, deletedPinIds);
   const dropped = base ? findDroppedPins(room, base, submitted, decidedDeletions) : [];
   const current = renameNotes(room.document, renames);
-  const formerIds = findRenamed(room.document, renames);
   // Also of notes that are gone: the client goes on in the one that has taken their place.
-  const allFormerIds = new Map(Array.from(renames, ([from, to]) => [to, from]));
-  const textHistory = renameTexts(room.textHistory, room.document, allFormerIds, room.document.version + 1);
+  const textHistory = renameTexts(room.textHistory, room.document, renames, room.document.version + 1);
   const letters = [...(unanswered?.letters ?? []), ...missing.map(({ id }) => [id, null] as const)];
   return {
     current,
@@ -90,8 +89,8 @@ export function findBase(
       originVersion: unanswered?.originVersion ?? base?.version ?? -1,
     },
     textHistory,
-    renames: composeRenames(ownIds, renames),
-    formerIds,
+    renames,
+    clientRenames: composeRenames(ownIds, renames),
     decidedDeletions,
     deletedPinIds: dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds,
     recovered,

@@ -189,7 +189,7 @@ export class JoinedTexts implements NoteJoins {
 
   /** `next` is what the room gets. */
   settle(next: LiveDocument): SettledSubmission {
-    const { current, incoming, base, baseLetters, renames, formerIds } = this.start;
+    const { current, incoming, base, baseLetters, renames, clientRenames } = this.start;
     const [findInBase, findBefore, findAfter] = [base, current, next].map(createNoteFinder);
     const roomLetters = new Map<string, Letters>();
     const letters = new Map<string, Letters | null>();
@@ -202,9 +202,9 @@ export class JoinedTexts implements NoteJoins {
       if (ofRoom) roomLetters.set(id, ofRoom);
       if (ofClient !== undefined) letters.set(id, ofClient);
     }
-    const texts = { letters: roomLetters, formerIds };
+    const texts = { letters: roomLetters, renames };
     const { originVersion } = baseLetters;
-    return { texts, submission: { document: incoming, letters, originVersion, renames } };
+    return { texts, submission: { document: incoming, letters, originVersion, renames: clientRenames } };
   }
 
   #settleNote(

@@ -108,11 +108,3 @@ export const isCleared = (history: readonly AutoDeletedNote[], noteId: string): 
 
 const findArchived = (history: readonly AutoDeletedNote[], noteId: string): NuvrelNote[] =>
   history.map(({ note }) => note).filter(({ id }) => id === noteId);
-
-/** Of the notes that `renameNotes` gives new ids, the former ones. */
-export const findRenamed = (document: LiveDocument, renames: NoteRenames): ReadonlyMap<string, string> =>
-  new Map(
-    [...renames].flatMap(([from, to]) =>
-      findNote(document, from) && !findNote(document, to) ? [[to, from] as const] : [],
-    ),
-  );

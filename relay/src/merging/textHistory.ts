@@ -10,9 +10,12 @@ import {
   type Letters,
   type LiveDocument,
   MAX_LETTERS,
+  NO_RENAMES,
+  type NoteRenames,
   type NuvrelNote,
   Runs,
   rememberEach,
+  renameNotes,
   writeLetters,
 } from "@vantorel/protocol";
 
@@ -49,8 +52,7 @@ export interface KnownLetters {
   letters?: ReadonlyMap<string, Letters> | undefined;
   /** Those that the room's group has by other names, or that it has where the room has others. */
   shared?: ReadonlyMap<string, Letters> | undefined;
-  /** Of notes that got another id, the former one. */
-  formerIds?: ReadonlyMap<string, string> | undefined;
+  renames?: NoteRenames | undefined;
 }
 
 /** Far more than change while somebody is away for a moment. */
@@ -109,20 +111,20 @@ export function findLetters(
   return letters ?? undefined;
 }
 
-/** The history with notes of that document under other ids, from a later version on. */
+/** The history with notes of that document under their new ids, from a later version on. */
 export function renameTexts(
   history: TextHistory,
   document: LiveDocument,
-  formerIds: ReadonlyMap<string, string>,
+  renames: NoteRenames,
   version: number,
 ): TextHistory {
-  if (formerIds.size === 0) return history;
+  if (renames.size === 0) return history;
   const letters = new Map(history.letters);
-  for (const [noteId, formerId] of formerIds) {
+  for (const [formerId, noteId] of renames) {
     const note = findNote(document, noteId) ? undefined : findNote(document, formerId);
     if (note) letters.set(noteId, findPresentLetters(history, note));
   }
-  const added = Array.from(formerIds, ([noteId, formerId]) => ({ version, noteId, formerId }));
+  const added = Array.from(renames, ([formerId, noteId]) => ({ version, noteId, formerId }));
   return { ...history, letters, steps: [...history.steps, ...added] };
 }
 
@@ -132,18 +134,20 @@ export function renameTexts(
  */
 export function followTexts(
   history: TextHistory,
-  before: LiveDocument,
+  former: LiveDocument,
   after: LiveDocument,
-  { letters: known, shared, formerIds = new Map() }: KnownLetters = {},
+  { letters: known, shared, renames = NO_RENAMES }: KnownLetters = {},
   computer = ALONE,
 ): TextHistory {
   const { version } = after;
   const author = authorOf(computer);
-  const renamed = renameTexts(history, before, formerIds, version);
+  const before = renameNotes(former, renames);
+  const isRenamed = (id: string) => findNote(former, id) && !findNote(before, id);
+  const ownRenames = new Map([...renames].filter(([id]) => isRenamed(id)));
+  const renamed = renameTexts(history, former, ownRenames, version);
   const letters = new Map<string, Letters>();
   const { live } = before;
-  const isGone =
-    live.id !== after.live.id && !findNote(after, live.id) && ![...formerIds.values()].includes(live.id);
+  const isGone = live.id !== after.live.id && !findNote(after, live.id);
   // Whoever is writing there goes on in the next one. That may begin with a text of its own, which is a later step.
   const added: TextStep[] = isGone
     ? [{ version, noteId: live.id, before: findPresentLetters(renamed, live) }]
@@ -152,7 +156,7 @@ export function followTexts(
   const findFormer = createNoteFinder(before);
   for (const [place, note] of [after.live, ...after.pins].entries()) {
     const { id, text } = note;
-    const previous = findFormer(formerIds.get(id) ?? id, place);
+    const previous = findFormer(id, place);
     const present = previous && renamed.letters.get(id);
     const isSame = previous ? hasSameText(previous, note) : text === "";
     const theirs = shared?.get(id);
@@ -160,7 +164,7 @@ export function followTexts(
       if (present) letters.set(id, present);
       continue;
     }
-    const earlier = previous && findPresentLetters(renamed, { ...previous, id });
+    const earlier = previous && findPresentLetters(renamed, previous);
     const compared = () =>
       earlier && text !== ""
         ? writeLetters(earlier, findTextChanges(previous, note), findName(earlier, version, author))

@@ -553,10 +553,10 @@ test("letters are somebody's also where his id ends with a colon", () => {
 test("the room follows the letters of a note that gets another id", () => {
   const before = documentOf(note("live"), [note("old", "Milk")]);
   const after = documentOf(note("live"), [note("new", "Milk!")], { version: 6 });
-  const formerIds = new Map([["new", "old"]]);
+  const renames = new Map([["old", "new"]]);
   const room = {
     ...roomOf(after),
-    textHistory: followTexts(createTextHistory(before), before, after, { formerIds }),
+    textHistory: followTexts(createTextHistory(before), before, after, { renames }),
   };
   const written = (text: string) => documentOf(note("live"), [note("new", text)]);
   const { document } = accept(room, { document: written("Milk!"), baseDocument: written("Milk") });

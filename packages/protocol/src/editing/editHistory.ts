@@ -5,7 +5,7 @@ import { deepEqual } from "../values/equality.js";
 import { normalizeRichText } from "./richText/normalizeRichText.js";
 
 /** Changes that can be undone per note. */
-const MAX_EDIT_HISTORY_ENTRIES = 80;
+export const MAX_EDIT_HISTORY_ENTRIES = 80;
 
 /** One change of a note. Editors add fields of their own, which travel along. */
 export interface EditHistoryEntry {

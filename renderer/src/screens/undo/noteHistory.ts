@@ -7,6 +7,7 @@ import {
   hasSameContent,
   holdsRuns,
   keepAll,
+  MAX_EDIT_HISTORY_ENTRIES,
   type NuvrelNote,
   type RepeatedNoteChange,
   rememberEach,
@@ -83,7 +84,9 @@ export function recordChange(
   const continued = findContinuedStep(history, change, record);
   return {
     ...history,
-    own: continued ? joinSteps(own, continued, next) : joinSurplus(own, next.kind),
+    own: continued
+      ? joinSteps(own, continued, next)
+      : joinSurplus(own, MAX_STEPS, ({ kind }) => kind === next.kind),
     undone: [],
   };
 }
@@ -138,7 +141,8 @@ export function recordOthersChange(
   known?: readonly TextRun[],
 ): NoteHistory {
   const { before, localAfter } = entry;
-  const others = appendEditHistoryEntry(history.others, entry);
+  // There is room for one more: the oldest would be forgotten.
+  const others = appendEditHistoryEntry(joinSurplus(history.others, MAX_EDIT_HISTORY_ENTRIES - 1), entry);
   if (before.text === localAfter.text) return { ...history, others };
   const isTrue = known && holdsRuns(known, before.text, localAfter.text);
   const kept = isTrue ? known : findKeptRuns(before, localAfter);
@@ -306,19 +310,23 @@ export const joinChanges = (first: EditHistoryEntry, second: EditHistoryEntry): 
   localAfter: second.localAfter,
 });
 
-function joinSteps(own: readonly OwnChange[], first: OwnChange, second: OwnChange): OwnChange[] {
+function joinSteps<Step extends NoteChange>(all: readonly Step[], first: Step, second: Step): Step[] {
   const { selectionBefore } = first;
   const joined = { ...second, ...joinChanges(first, second), ...(selectionBefore && { selectionBefore }) };
-  return own.filter((change) => change !== first).map((change) => (change === second ? joined : change));
+  return all.filter((step) => step !== first).map((step) => (step === second ? joined : step));
 }
 
-/** Of too many steps of a kind, joins the two between which the least stood that is lost with that, the oldest first. */
-function joinSurplus(own: OwnChange[], kind: OwnChange["kind"]): OwnChange[] {
-  const steps = own.filter((change) => change.kind === kind);
-  if (steps.length <= MAX_STEPS) return own;
+/** Of too many steps that count, joins the two between which the least stood that is lost with that, the oldest first. */
+function joinSurplus<Step extends NoteChange>(
+  all: readonly Step[],
+  most: number,
+  counts: (step: Step) => boolean = () => true,
+): readonly Step[] {
+  const steps = all.filter(counts);
+  if (steps.length <= most) return all;
   const losses = steps.slice(1).map((second, index) => countLost(steps[index]!, second));
   const least = losses.indexOf(Math.min(...losses));
-  return joinSteps(own, steps[least]!, steps[least + 1]!);
+  return joinSteps(all, steps[least]!, steps[least + 1]!);
 }
 
 /**

@@ -155,6 +155,12 @@ it("a word is one step, and however much is written after it, no text that someb
   const undone = listUndone().map((text) => text.replace(/^\.*/, ""));
   expect(undone).toContain(`xyz ${"yz ".repeat(69)}`);
   expect(undone).toContain("The original note");
+
+  const cleared = openEditing({ text: "The shared note" });
+  cleared.receive(clearNote);
+  for (let letter = 0; letter < 200; letter++) cleared.receive((note) => write(note.text.length, "x")(note));
+  for (let step = 0; step < 200; step++) cleared.editing.undo();
+  expect(cleared.note.text).toBe("The shared note");
 });
 
 it("undo begins with what was done here; what arrived from elsewhere comes after it, a stroke in one step", () => {

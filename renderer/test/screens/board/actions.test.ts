@@ -3,7 +3,11 @@ import { expect, test } from "vitest";
 import { movePins } from "../../../src/screens/board/cards/dragging.js";
 import { keepFirstLayout } from "../../../src/screens/board/state/arrivals.js";
 import type { Board } from "../../../src/screens/board/state/Board.js";
-import { openPinInPlace, selectOnlyPin } from "../../../src/screens/board/state/boardState.js";
+import {
+  NOTHING_SELECTED,
+  openPinInPlace,
+  selectOnlyPin,
+} from "../../../src/screens/board/state/boardState.js";
 import { cardOf, reachAllPins } from "../../../src/screens/board/state/extent.js";
 import {
   changeClosedPin,
@@ -360,6 +364,11 @@ test("pins that arrive get a free place near the newest one and are shown; who h
   receive((pins) => [...pins, createPin("second", "second", { updatedAt: 3000 })]);
   expect([board.getState().selection, board.viewport.view]).toEqual([["id of a"], view]);
   expect(board.getState().positions.has("second")).toBe(true);
+
+  // Nor does the board go to a pin that the filter hides.
+  board.change({ ...NOTHING_SELECTED, filter: ["yellow"] });
+  receive((pins) => [...pins, createPin("third", "third", { updatedAt: 4000, color: "blue" })]);
+  expect(board.viewport.view).toEqual(view);
 });
 
 test("whatever shows a long pin shows its beginning, to be read, and leaves the others near; one button shows all", () => {
@@ -389,6 +398,9 @@ test("whatever shows a long pin shows its beginning, to be read, and leaves the 
   board.change({ panel: "search", query: "line" });
   viewport.scrollTo(0, 0);
   stepSearchResult(board, 0);
+  expect(look()).toEqual(isRead);
+  viewport.scrollTo(100, 7900);
+  toggleColourFilter(board, "yellow");
   expect(look()).toEqual(isRead);
   fitAllPins(board);
   expect(look()).toMatchObject({ isBeside: true });

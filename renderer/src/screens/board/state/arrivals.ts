@@ -37,7 +37,8 @@ export function placeArrivedPins(board: Board): void {
     ...arrived.map(({ id }) => id),
   ];
   board.change({ positions: placed, order, isManual: true });
-  if (selection.length === 0) lookAtCard(board, cardOf(board, findNewestPin(arrived)!));
+  const newest = findNewestPin(arrived.filter((pin) => board.visiblePins.includes(pin)));
+  if (newest && selection.length === 0) lookAtCard(board, cardOf(board, newest));
 }
 
 /**

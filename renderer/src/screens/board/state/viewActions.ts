@@ -1,12 +1,18 @@
 import type { NoteColor } from "@vantorel/protocol";
 import { arrangePinsToFit } from "../geometry/arrange.js";
 import type { PinPosition, Size } from "../geometry/board.js";
-import { fitRectInViewport, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y, type Point } from "../geometry/zoom.js";
+import {
+  fitRectInViewport,
+  PIN_FIT_PADDING_X,
+  PIN_FIT_PADDING_Y,
+  type Point,
+  SMALLEST_READABLE_ZOOM,
+} from "../geometry/zoom.js";
 import { ZOOM_TOLERANCE } from "../viewport/BoardViewport.js";
 import { RESULTS_BOTTOM, ROOM_AROUND_PINS } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
 import { NOTHING_SELECTED } from "./boardState.js";
-import { cardOf, findExtent, lookAt } from "./extent.js";
+import { cardOf, findExtent, lookAt, lookAtCard } from "./extent.js";
 import { pushUndoSnapshot } from "./pinActions.js";
 
 /** Pixels that the bars at the top need, with some air. */
@@ -81,10 +87,13 @@ export function followSearch(board: Board, delta: 1 | -1): void {
   stepSearchResult(board, isInSight ? delta : 0);
 }
 
-/** Goes to where the pins are when none that the filter lets through is in sight. */
+/** Goes to where the pins are when none that the filter lets through is in sight; to the newest where all are too small. */
 export function toggleColourFilter(board: Board, color: NoteColor): void {
   const { filter } = board.getState();
   const others = filter.filter((other) => other !== color);
   board.change({ resultIndex: 0, filter: others.length < filter.length ? others : [...filter, color] });
-  if (!board.visiblePins.some((pin) => board.viewport.shows(cardOf(board, pin)))) fitAllPins(board);
+  const [newest] = board.visiblePins;
+  if (!newest || board.visiblePins.some((pin) => board.viewport.shows(cardOf(board, pin)))) return;
+  fitAllPins(board);
+  if (board.viewport.view.zoom < SMALLEST_READABLE_ZOOM) lookAtCard(board, cardOf(board, newest));
 }

@@ -95,6 +95,31 @@ test("pins that windows delete by the id from before a pairing are gone on all c
   expect(history.sort()).toEqual(["Oat", "Rye"]);
 });
 
+test.each([false, true])(
+  "a note that one saves while another computer's timer clears it is a pin with all of its text (heard of first: %s)",
+  async (isLate) => {
+    const { pairingCode } = await one.bridge.mesh.host("654321");
+    await two.bridge.mesh.join({ pairingCode });
+    one.write("", "Milk");
+    const timer = { autoClearSeconds: 15, autoClearDeadline: clock.now() + 20_000 } as const;
+    one.window.operations.setDocument((document) => ({ ...document, ...timer }));
+    await comeToRest(one, two);
+    if (!isLate) one.network.setOnline(one.deviceId, false);
+    saveLiveNote(createWindowAuthor(one.window), clock.now());
+    if (!isLate) await comeToRest(one);
+    clock.advance(20_000);
+    two.desktop.main.clearDueNote();
+    await comeToRest(two);
+    two.write("", "Tea");
+    one.network.setOnline(one.deviceId, true);
+    await comeToRest(one, two);
+    expect([one.texts, two.texts]).toEqual([
+      ["Milk", "Tea"],
+      ["Milk", "Tea"],
+    ]);
+  },
+);
+
 test("bold that one takes away while others type in the note is gone in all windows", async () => {
   const { pairingCode } = await one.bridge.mesh.host("654321");
   await two.bridge.mesh.join({ pairingCode });

@@ -25,6 +25,8 @@ export interface StartedSubmission {
   /** As the client sent it, deleted pins included. */
   incoming: LiveDocument;
   base?: LiveDocument;
+  /** The live note of the base, where the client saves it and the timer has cleared it. */
+  savedId: string | undefined;
   baseLetters: BaseLetters;
   textHistory: TextHistory;
   /** The ids that notes get with this submission. */
@@ -84,6 +86,7 @@ export function findBase(
     submitted,
     incoming,
     base,
+    savedId: startedFrom && isSavedWhileCleared(room, startedFrom, sent) ? base?.live.id : undefined,
     baseLetters: {
       letters: renameKeys(new Map(letters), renames),
       originVersion: unanswered?.originVersion ?? base?.version ?? -1,
@@ -95,6 +98,22 @@ export function findBase(
     deletedPinIds: dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds,
     recovered,
   };
+}
+
+/** Who saves the live note wants to keep it, and may do so in the moment when the timer clears it. */
+function isSavedWhileCleared(
+  { autoDeletedNotes }: MergingRoom,
+  { autoClearDeadline, live }: LiveDocument,
+  { pins }: LiveDocument,
+): boolean {
+  const isCleared = autoDeletedNotes.some(
+    ({ note, deletedAt, deletionReason }) =>
+      note.id === live.id &&
+      deletionReason !== "manual" &&
+      autoClearDeadline !== null &&
+      deletedAt >= autoClearDeadline,
+  );
+  return isCleared && pins.some(({ id }) => id === live.id);
 }
 
 /** Who restores a pin has it at once, and may write in it before the relay's answer has come. */

@@ -93,8 +93,11 @@ export class JoinedTexts implements NoteJoins {
     /** Who has written what is new. */
     readonly author: string,
     readonly place?: WritingPlace,
-  ) {}
+  ) {
+    this.savedId = start.savedId;
+  }
 
+  readonly savedId: string | undefined;
   readonly joinDrawings = joinDrawings;
   get deletedPinIds(): ReadonlySet<string> {
     return this.start.deletedPinIds;
@@ -113,6 +116,7 @@ export class JoinedTexts implements NoteJoins {
     if (!known) {
       // What the relay has forgotten, the client may send again.
       this.#known.set(base.id, { ofClient: null });
+      if (base.id === this.savedId) return null;
       return joinNoteTexts(notes, { mayRepeat: true, budget: this.#budget })?.bundle ?? null;
     }
     const { letters, kept } = known;

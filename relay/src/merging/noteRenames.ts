@@ -91,12 +91,13 @@ function findReusedIds(
       (next) => !taken.has(next) && !others.some((document) => findNote(document, next)),
     );
     const isSavedByOthers = findNote(current, id) !== undefined;
-    // A pin that was deleted by hand stays deleted, whatever others were writing in it.
-    const isWrittenSince = () =>
+    // Who saves the live note wants to keep it. A pin that was deleted by hand stays deleted, whatever others were writing in it.
+    const isKept = () =>
       base !== undefined &&
       isCleared(autoDeletedNotes, note.id) &&
-      addsContent(note, [findNote(base, note.id), ...findArchived(autoDeletedNotes, note.id)]);
-    const isSaved = note !== incoming.live && (known ? known === current.live : isWrittenSince());
+      (base.live.id === note.id ||
+        addsContent(note, [findNote(base, note.id), ...findArchived(autoDeletedNotes, note.id)]));
+    const isSaved = note !== incoming.live && (known ? known === current.live : isKept());
     if (isSavedByOthers || (isSaved && hasNuvrelNoteContent(note))) renames.set(note.id, id);
   }
   return renames;

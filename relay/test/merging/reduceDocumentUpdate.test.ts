@@ -733,6 +733,26 @@ test("text written in a saved pin that the timer has just cleared isn't lost, a 
   expect(textsOf(accept(room, { document: before, baseDocument: before }).document)).toEqual([]);
 });
 
+test.each(["live", "next"])(
+  "who saves the live note in the moment when the timer clears it has all of it in the pin (live since: %s)",
+  (next) => {
+    const points = [{ x: 0.5, y: 0.5, pressure: 1, timestamp: 1 }];
+    const drawings = [{ id: "a", kind: "pen" as const, color: "#111111", opacity: 1, width: 0.01, points }];
+    const live = note("live", "Milk", { drawings });
+    const timer = { autoClearSeconds: 15 } as const;
+    const entry = { id: "auto-delete:live:9000", note: live, deletedAt: 9000, ...timer };
+    const room = roomOf(documentOf(note(next), [], { version: 6, ...timer }), {
+      deletedPinIds: new Set(["live"]),
+      autoDeletedNotes: [entry],
+    });
+    const { document } = accept(room, {
+      document: documentOf(note("new"), [live], timer),
+      baseDocument: documentOf(live, [], { autoClearDeadline: 9000, ...timer }),
+    });
+    expect(document.pins).toMatchObject([{ text: "Milk", drawings }]);
+  },
+);
+
 test("whoever writes on in a live note that the timer has cleared does so in the next one, and in the one after it", () => {
   const entry = (id: string, text: string) => ({
     id: `auto-delete-${id}`,

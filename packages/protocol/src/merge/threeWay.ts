@@ -66,6 +66,8 @@ export function mergeChangedList<T extends { id: string }>(
 export interface NoteJoins extends DroppedContentOptions {
   joinTexts(notes: NoteVersions): NoteTextBundle | null;
   joinDrawings(notes: NoteVersions): DrawingPath[] | null;
+  /** The note that the incoming side has saved while the other cleared it: all that it has counts as written since. */
+  readonly savedId?: string | undefined;
 }
 
 export type NoteVersions = Record<"base" | "current" | "incoming", NuvrelNote>;
@@ -103,7 +105,8 @@ export function reconcileStaleNote(
   incoming: NuvrelNote,
   joins?: NoteJoins,
 ): NuvrelNote {
-  if (deepEqualSameKeys(incoming, base)) return current;
+  const isSaved = joins?.savedId === base.id;
+  if (!isSaved && deepEqualSameKeys(incoming, base)) return current;
   if (deepEqualSameKeys(current, base)) return incoming;
   if (current.id !== base.id || incoming.id !== base.id) {
     // The side that has another note by now replaced this one.
@@ -112,9 +115,10 @@ export function reconcileStaleNote(
     return chooseNonDestructiveNote(current, incoming);
   }
   const { richText: _, layout: __, ...fields } = incoming;
-  const bundle = mergeTexts({ base, current, incoming }, joins);
-  const drawings = mergeChangedValue(base.drawings, current.drawings, incoming.drawings, (ours, theirs) => {
-    const joined = joins?.joinDrawings({ base, current, incoming });
+  const before = isSaved ? emptyNote(base) : base;
+  const bundle = mergeTexts({ base, current, incoming }, before, joins);
+  const drawings = mergeChangedValue(before.drawings, current.drawings, incoming.drawings, (ours, theirs) => {
+    const joined = joins?.joinDrawings({ base: before, current, incoming });
     if (joined) return joined;
     if (ours.length > 0 !== theirs.length > 0) return ours.length > 0 ? ours : theirs;
     return current.updatedAt > incoming.updatedAt ? ours : theirs;
@@ -133,14 +137,15 @@ export function reconcileStaleNote(
   return merged;
 }
 
-function mergeTexts(notes: NoteVersions, joins: NoteJoins | undefined): NoteTextBundle {
+function mergeTexts(notes: NoteVersions, start: NuvrelNote, joins: NoteJoins | undefined): NoteTextBundle {
   const { base, current, incoming } = notes;
-  const [before, ours, theirs] = [base, current, incoming].map(noteTextBundle) as [
+  const [before, ours, theirs] = [start, current, incoming].map(noteTextBundle) as [
     NoteTextBundle,
     NoteTextBundle,
     NoteTextBundle,
   ];
-  const isChangedByBoth = !deepEqualSameKeys(ours, before) && !deepEqualSameKeys(theirs, before);
+  const isChangedByBoth =
+    start !== base || (!deepEqualSameKeys(ours, before) && !deepEqualSameKeys(theirs, before));
   // Two who write the same letter write two.
   const joined = isChangedByBoth ? joins?.joinTexts(notes) : null;
   return (

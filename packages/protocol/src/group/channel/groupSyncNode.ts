@@ -44,6 +44,7 @@ import {
   joinLiveNotes,
   joinRestoredPins,
   joinWrittenTexts,
+  keepSavedNotes,
   keepUnreadTexts,
   keepUnseenNotes,
 } from "./texts/keepTexts.js";
@@ -239,6 +240,7 @@ export class GroupSyncNode {
       const writer = new DocumentWriter(edited, edit.actor, state.document);
       const { clock } = observed.document;
       continueClearedNote(writer, state.document, { ...edited, clock }, this.#now());
+      keepSavedNotes(writer, state.document, { ...edited, clock });
       keepUnreadTexts(writer, state.document, edit);
       const readSides = () => [readView(state.document).document, { ...after, active: after.live }];
       startSharedTimer(writer, readSides, this.#now());
@@ -389,6 +391,8 @@ export class GroupSyncNode {
     return this.#write(merged, (writer) => {
       continueClearedNote(writer, sides[0], sides[1], this.#now(), current.document.groupId);
       continueClearedNote(writer, sides[1], sides[0], this.#now(), offered.document.groupId);
+      keepSavedNotes(writer, sides[0], sides[1]);
+      keepSavedNotes(writer, sides[1], sides[0]);
       // Not in the proposal: other versions work that out too, and must come to the same.
       if (current.document.groupId !== groupId) writer.fillLiveNote(sides[0]);
       joinWrittenTexts(writer);

@@ -1,10 +1,12 @@
 import { createAutoDeleteEntryId } from "../../../document/autoClear.js";
 import { findNote } from "../../../document/findNote.js";
+import { MAX_SYNC_PINS } from "../../../document/liveDocument.js";
 import type { AutoDeletedNote, LiveDocument } from "../../../document/types.js";
 import { findTypedWords } from "../../../editing/threeWayNote/findTextChanges.js";
 import { addsContent } from "../../../merge/droppedContent.js";
 import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
+import { newNoteIds } from "../../../room/newNoteIds.js";
 import {
   actorOf,
   findCommonLetters,
@@ -210,12 +212,40 @@ export function continueClearedNote(
     allHistory(cleared.history).some(isClearing) ||
     cleared.deletedHistoryIds.some((id) => id.startsWith(prefix));
   if (!isByTimer) return;
-  const { value, letters } = joinContent(note).joined;
-  const former = { value, letters: { ...letters, ground: "", seen: findSeen(letters.runs) } };
+  const former = takeText(note);
   const nextId = findNextLiveId(writer.document, groupId);
   const next = entryOf(writer.document.notes, nextId);
   const joined = next ? joinVersions(readVersion(findShown(next.content), next.origin), former) : former;
   if (joined) writer.continueLiveNote(live, nextId, joined);
+}
+
+/** Its text, to go on in another note. */
+function takeText(note: ReplicatedNote): LetteredText {
+  const { value, letters } = joinContent(note).joined;
+  return { value, letters: { ...letters, ground: "", seen: findSeen(letters.runs) } };
+}
+
+/**
+ * A timer that hadn't heard that somebody has saved the live note has cleared it: the pin stays, under the next id that every
+ * computer finds for it. On a full board the history has it.
+ */
+export function keepSavedNotes(
+  writer: DocumentWriter,
+  saved: State,
+  cleared: Pick<State, "clock" | "history">,
+): void {
+  if (saved.history === cleared.history) return;
+  for (const { note, deletionReason } of allHistory(cleared.history)) {
+    const known = entryOf(saved.notes, note.id);
+    const isUnseen = known?.pinned.some((version) => version.value && !hasSeen(cleared.clock, version));
+    if (!isUnseen || deletionReason === "manual") continue;
+    const { deletedPinIds, notes } = writer.document;
+    const id = newNoteIds(note.id).next().value;
+    if ([note.id, id].some((other) => Object.hasOwn(notes, other)) || deletedPinIds.includes(id)) continue;
+    const pin = findNote(readView(saved).document, note.id);
+    const isFull = readView(writer.document).document.pins.length >= MAX_SYNC_PINS;
+    if (pin && !isFull) writer.continueLiveNote(pin, id, takeText(known!));
+  }
 }
 
 /**

@@ -4,6 +4,7 @@ import {
   composeRuns,
   type EditHistoryEntry,
   findKeptRuns,
+  followStretch,
   hasSameContent,
   holdsRuns,
   keepAll,
@@ -119,14 +120,16 @@ export function findContinuedStep(
   if (record === "continued") return own.findLast(({ kind }) => kind === "drawing");
   const newest = own.at(-1);
   const { selectionBefore, letter } = createOwnChange(change, record);
-  const isSameWord =
-    newest?.letter !== undefined &&
-    letter !== undefined &&
-    (isBlank(letter) || !isBlank(newest.letter)) &&
-    newest.localAfter.text === change.before.text &&
-    selectionBefore?.start === newest.selectionAfter?.end &&
-    selectionBefore?.end === newest.selectionAfter?.end;
-  return isSameWord ? newest : undefined;
+  if (!newest?.letter || !letter || (isBlank(newest.letter) && !isBlank(letter))) return undefined;
+  const caret = findEndOfTyping(newest, change.before);
+  return selectionBefore?.start === caret && selectionBefore?.end === caret ? newest : undefined;
+}
+
+/** Where the last letter ends that was typed, wherever others have written since; undefined where nobody knows. */
+function findEndOfTyping({ left, selectionAfter, letter }: OwnChange, note: NuvrelNote): number | undefined {
+  if (left?.text !== note.text || !selectionAfter || !letter) return undefined;
+  const { end } = selectionAfter;
+  return followStretch(left.runs, { start: end - letter.length, end }).at(-1)?.end;
 }
 
 const isBlank = (letter: string): boolean => letter.trim() === "";
@@ -304,16 +307,25 @@ function settle(state: NuvrelNote, current: NuvrelNote): NuvrelNote {
 
 /** Two changes as one, without what others did between them. */
 export const joinChanges = (first: EditHistoryEntry, second: EditHistoryEntry): EditHistoryEntry => ({
-  before: hasSameContent(first.localAfter, second.before)
-    ? first.before
-    : repeatChange(first.localAfter, first.before, second.before),
+  before: leaveOut(first, second.before).note,
   localAfter: second.localAfter,
 });
 
+/** A later note as it would be without the change, and what it has of the one before the change. */
+const leaveOut = (change: NoteChange, later: NuvrelNote): RepeatedNoteChange =>
+  hasSameContent(change.localAfter, later)
+    ? { note: change.before, kept: keepAll(change.before.text) }
+    : repeat(change.localAfter, change.before, later, change.left, change.selectionAfter);
+
 function joinSteps<Step extends NoteChange>(all: readonly Step[], first: Step, second: Step): Step[] {
+  const { note: before, kept } = leaveOut(first, second.before);
   const { selectionBefore } = first;
-  const joined = { ...second, ...joinChanges(first, second), ...(selectionBefore && { selectionBefore }) };
-  return all.filter((step) => step !== first).map((step) => (step === second ? joined : step));
+  const joined = { ...second, before, ...(selectionBefore && { selectionBefore }) };
+  const index = all.indexOf(first);
+  return [
+    ...followNewest(all.slice(0, index), first.before, before, kept),
+    ...all.slice(index + 1).map((step) => (step === second ? joined : step)),
+  ];
 }
 
 /** Of too many steps that count, joins the two between which the least stood that is lost with that, the oldest first. */

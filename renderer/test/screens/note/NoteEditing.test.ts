@@ -141,19 +141,21 @@ it("a word is one step, and however much is written after it, no text that someb
     }
     return texts;
   };
-  type("Buy milk, two");
-  expect(listUndone()).toEqual(["Buy milk, ", "Buy ", ""]);
+  type("Buy milk, t");
+  opened.receive(write(0, "Anna: "));
+  type("wo");
+  expect(listUndone().slice(0, 3)).toEqual(["Anna: Buy milk, ", "Anna: Buy ", "Anna: "]);
 
   type("The original note");
   opened.type("x", { start: 0, end: 17 });
   type("yz ".repeat(70));
   opened.change(clearNote);
   for (let word = 0; word < 120; word++) {
-    type("ab");
+    type("ab ");
     opened.receive(write(0, "."));
   }
-  const undone = listUndone().map((text) => text.replace(/^\.*/, ""));
-  expect(undone).toContain(`xyz ${"yz ".repeat(69)}`);
+  const undone = listUndone().map((text) => text.replaceAll(".", ""));
+  expect(undone).toContain(`x${"yz ".repeat(70)}`);
   expect(undone).toContain("The original note");
 
   const cleared = openEditing({ text: "The shared note" });

@@ -49,15 +49,15 @@ export interface GroupBinding {
   /** Absent: no bridge is ever opened. */
   readonly service?: GroupService;
   bridge?: GroupSyncBridge;
-  /** Shared by all who ask while the bridge is being opened. */
-  opening?: Promise<GroupSyncBridge>;
   /** Why the group couldn't be opened, as the window was told. */
   toldFailure?: string;
+  /** Opens it after a failure. */
+  retryTimer?: NodeJS.Timeout;
   /** The latest join that each socket asked for. */
   readonly joinRequests: Map<ApplicationSocket, GroupJoinAttempt>;
   /** The join of each socket that the mesh is working on. */
   readonly runningJoins: Map<ApplicationSocket, GroupJoinAttempt>;
-  /** With group options, the one queue that all messages of all clients pass. */
+  /** With group options, the one queue that all messages of all clients pass, and whatever opens or closes the bridge. */
   readonly applicationQueue: SerialQueue;
 }
 

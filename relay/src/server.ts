@@ -103,8 +103,7 @@ export async function createRelayServer(
     },
     () => relay.manualApproval.cancel(),
     () => relay.secureGateway?.close(),
-    // One that is only being opened finds the relay closing and ends itself.
-    () => relay.group.bridge?.close() ?? relay.group.opening?.catch(() => {}),
+    () => relay.group.applicationQueue.run(async () => relay.group.bridge?.close()),
     () => Promise.all(webSocketServers.map(closeWebSocketServer)),
     closeHttpServer,
   ];

@@ -71,9 +71,9 @@ test.each([false, true])(
     two.write("Rye!", "!");
     two.write("Milk", " and honey");
     await two.bridge.node.remove(one.bridge.localDeviceId);
-    await vi.waitFor(() => expect(two.bridge.isStandalone).toBe(true));
     two.write("Rye!!", "!");
     await goOn();
+    expect(two.bridge.isStandalone).toBe(true);
     two.write("Rye!!!", "!");
     await comeToRest(two);
     expect(two.texts).toEqual(["Bread, salt, eggs", "Milk and honey", "Rye!!!!"]);

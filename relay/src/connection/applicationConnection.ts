@@ -128,7 +128,7 @@ async function handleMessage(
     return socket.close(4409, "Already authenticated");
   }
   if (type === "sandbox:pairing:prepare")
-    return prepareSandboxFromWindow(connection, value as Record<string, unknown>);
+    return prepareSandboxFromWindow(relay, connection, value as Record<string, unknown>);
   if (!isClientMessage(value, trustPins(connection.room?.document.pins)))
     return refuse("Unknown message type.");
 

@@ -164,12 +164,12 @@ const isLocalDesktop = ({ options }: RelayState, { hello, role, socket }: HelloC
 
 function welcome(relay: RelayState, room: RelayRoom, client: RoomConnection): void {
   const { socket, deviceId, assetToken } = client;
-  const { bridge, unsharedReason } = room.sharing ?? {};
+  const bridge = room.sharing?.bridge;
   client.isEntering = false;
   sendSnapshot(socket, room, {
     sandboxPairingRequired: bridge?.sandboxPairingRequired ?? false,
     sandboxDocumentImport: bridge?.sandboxDocumentImport,
-    unsharedReason,
+    unsharedReason: room.unsharedReason,
     ...describeRoom(relay, room, assetToken),
   });
   const bootstrap = socket.secureDeviceId === deviceId ? bridge?.bootstrapFor(deviceId) : undefined;

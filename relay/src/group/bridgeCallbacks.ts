@@ -30,9 +30,9 @@ export function createBridgeCallbacks(
   const tellPeople = (message: string) =>
     broadcast(room, { type: "error", code: "invalid_message", message });
   const onUnshared = (reason?: string) => {
-    if (room.sharing?.unsharedReason === reason) return; // once, not at every letter
+    if (room.unsharedReason === reason) return; // once, not at every letter
+    room.unsharedReason = reason;
     if (reason !== undefined) tellPeople(reason);
-    if (room.sharing) room.sharing.unsharedReason = reason;
     for (const { socket } of windowsOf(room, localDeviceId)) send(socket, { type: "group:unshared", reason });
   };
   const retractInvite = () => retractGroupInvite(room, localDeviceId);
@@ -65,7 +65,6 @@ export function createBridgeCallbacks(
       broadcast(room, describeDocument(relay, room, "group:mesh"));
     },
     onPeers: () => broadcast(room, { type: "peers:updated", peers: getPeers(room) }),
-    onInvitationInvalidated: retractInvite,
     onError(error) {
       console.warn("Vantorel group synchronization:", messageOf(error));
       const sentence = describeFailure(error, isDiskFailure(error) ? CANT_SAVE : "");

@@ -31,7 +31,7 @@ export function createGroupLog(
       const failure = log.note(relay.rooms);
       // The state file follows, also where the room shows nothing new: it makes safe what the log couldn't.
       schedulePersistence(relay);
-      if (failure === undefined || room.sharing?.unsharedReason !== undefined) return;
+      if (failure === undefined || room.unsharedReason !== undefined) return;
       onUnshared(isFull(failure) ? DISK_FULL : NOT_STORED);
       void log.whenSafe().then(() => room.groupBase === undefined && onUnshared());
     },

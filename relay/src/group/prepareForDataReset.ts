@@ -6,8 +6,10 @@ import type { RelayState } from "../relayState.js";
  */
 export async function prepareForDataReset({ group, options, rooms }: RelayState): Promise<void> {
   if (!options.groupSync) return;
-  await group.opening?.catch(() => {});
-  if (group.bridge) return group.bridge.prepareForDataReset();
-  if (group.toldFailure === undefined && [...rooms.values()].some((room) => room.group.members.length > 1))
-    throw new Error("Wait for your connected devices to finish loading before resetting.");
+  // What the room's people do waits meanwhile: they would seem to be removed.
+  await group.applicationQueue.run(async () => {
+    if (group.bridge) return group.bridge.prepareForDataReset();
+    if (group.toldFailure === undefined && [...rooms.values()].some((room) => room.group.members.length > 1))
+      throw new Error("Wait for your connected devices to finish loading before resetting.");
+  });
 }

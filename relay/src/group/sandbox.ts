@@ -5,7 +5,7 @@ import type { RelayState } from "../relayState.js";
 import { send, sendError } from "../rooms/broadcast.js";
 import { findOwnConnection, setCredential } from "../rooms/members.js";
 import { persistNow } from "../state/persistence.js";
-import { ensureGroupBridge } from "./ensureGroupBridge.js";
+import { ensureOwnGroup } from "./ensureGroupBridge.js";
 
 const REQUEST_ID = /^[A-Za-z0-9_-]{1,128}$/;
 
@@ -49,10 +49,9 @@ export async function prepareSandboxPairing(
       if (isDone) return;
       throw new Error("This connection does not require sandbox preparation.");
     }
-    const bridge = await ensureGroupBridge(relay, room, deviceId);
+    const bridge = await ensureOwnGroup(relay, room, deviceId);
     if (!bridge) throw new Error("The saved local connection could not be prepared.");
-    if (bridge.sandboxPairingRequired) await bridge.prepareSandboxPairing();
-    else if (!bridge.isStandalone) throw new Error("The local sandbox enrollment could not be verified.");
+    if (!bridge.isStandalone) throw new Error("The local sandbox enrollment could not be verified.");
     const { localDeviceCredential } = relay.options.groupSync!;
     setCredential(room, deviceId, localDeviceCredential);
     await persistNow(relay);
@@ -61,6 +60,7 @@ export async function prepareSandboxPairing(
 
 /** Answers "sandbox:pairing:prepare", which only this desktop's own main window may send. */
 export async function prepareSandboxFromWindow(
+  relay: RelayState,
   { socket, room, clientId }: ApplicationConnection,
   message: Record<string, unknown>,
 ): Promise<void> {
@@ -80,8 +80,8 @@ export async function prepareSandboxFromWindow(
 
   const type = "sandbox:pairing:prepared";
   try {
-    await bridge.prepareSandboxPairing();
-    const { sandboxPairingRequired } = bridge;
+    const own = await ensureOwnGroup(relay, room!, bridge.localDeviceId);
+    const sandboxPairingRequired = own?.sandboxPairingRequired ?? false;
     send(socket, { type, requestId, accepted: true, sandboxPairingRequired });
   } catch (error) {
     const message = describeFailure(error, "Connect could not finish. Existing data was kept.");

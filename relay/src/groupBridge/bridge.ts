@@ -4,13 +4,12 @@ import type { GroupRoom, GroupSyncBridge, GroupSyncBridgeCallbacks } from "../mo
 import type { BridgeState } from "./bridgeState.js";
 import { beginRoomChange, changeGroupDocument, shareOwnContent, whileBusy } from "./changeGroup.js";
 import { CheckpointFiles } from "./checkpointFiles.js";
-import { openGroup, settleStandalone } from "./goAlone.js";
 import { mirrorGroup } from "./mirrorGroup.js";
+import { isLeftAlone } from "./newGroup.js";
 import { openCheckpoint } from "./openCheckpoint.js";
+import { openGroup } from "./openGroup.js";
 import type { GroupBridgeOptions, GroupBridgeParts } from "./options.js";
 import { readRoomContent } from "./roomContent.js";
-import { closeRuntime, startMesh } from "./runtime.js";
-import { prepareSandboxPairing } from "./sandboxPairing.js";
 
 /** Opens the group of a room, or makes one; nothing runs before `start`. Fails with a text for the user. */
 export async function createGroupSyncBridge(
@@ -24,28 +23,25 @@ export async function createGroupSyncBridge(
   const { fileSystem, now = Date.now } = parts;
   const files = new CheckpointFiles(stateFile, fileSystem, callbacks.log, () => callbacks.onBase(null));
   const context = { options, parts, room, callbacks, local: { deviceId, fingerprintBase64 }, files, now };
-  const stored = await openCheckpoint(context);
-  const bridge = { ...context, busy: 1, settlesFrom: 0, isClosing: false } as BridgeState; // until it starts
-  openGroup(bridge, stored);
-  return presentBridge(bridge);
+  return presentBridge(openGroup(context, await openCheckpoint(context)));
 }
 
 /** The bridge as the relay knows it. */
 function presentBridge(bridge: BridgeState): GroupSyncBridge {
-  const { local, room } = bridge;
+  const { checkpoint, isQuarantined, local, mesh, node, peers, presence, read, room } = bridge;
   const { deviceId, fingerprintBase64 } = local;
   return {
     roomCode: room.code,
     localDeviceId: deviceId,
     node: {
       get view() {
-        return bridge.runtime.read().view;
+        return read().view;
       },
       get autoClearPresentationDeadline() {
-        return bridge.runtime.node.autoClearPresentationDeadline;
+        return node.autoClearPresentationDeadline;
       },
-      rename: (deviceId, name) => bridge.runtime.node.rename(deviceId, name),
-      remove: (deviceId) => bridge.runtime.node.remove(deviceId),
+      rename: (deviceId, name) => node.rename(deviceId, name),
+      remove: (deviceId) => node.remove(deviceId),
       updateDocument: (before, document, history, deletedPinIds) =>
         changeGroupDocument(
           bridge,
@@ -53,43 +49,30 @@ function presentBridge(bridge: BridgeState): GroupSyncBridge {
           { document, history, deletedPinIds },
         ),
     },
-    get mesh() {
-      return bridge.runtime.mesh;
-    },
+    mesh,
     get onlinePeers() {
-      return bridge.runtime.peers.online;
+      return peers.online;
     },
-    get sandboxPairingRequired() {
-      return bridge.isQuarantined;
-    },
+    sandboxPairingRequired: isQuarantined,
     get isStandalone() {
-      return isGroupSyncStateStandalone(bridge.runtime.node.shared, deviceId, fingerprintBase64);
+      return isGroupSyncStateStandalone(node.shared, deviceId, fingerprintBase64);
     },
-    get sandboxDocumentImport() {
-      return bridge.runtime.checkpoint.sandboxDocumentImport;
+    get isLeftAlone() {
+      return !isQuarantined && isLeftAlone(node.shared, bridge);
     },
+    sandboxDocumentImport: checkpoint.sandboxDocumentImport,
     start: () => start(bridge),
     close: () => close(bridge),
-    async settleStandalone() {
-      await bridge.leaving;
-      await settleStandalone(bridge);
-    },
     beginLegacyMutation: (room, restore) => beginRoomChange(bridge, room, restore),
     shareOwnContent: () => shareOwnContent(bridge),
     findNoteId: (id) => bridge.shown.ids.noteId(id),
-    publishPresence: (presence) => bridge.runtime.presence.publish(presence),
+    publishPresence: (state) => presence.publish(state),
     bootstrapFor(deviceId) {
-      const { mesh, node, read } = bridge.runtime;
       if (!read().view.group.members.some((member) => member.deviceId === deviceId)) return null;
       const deliveries = mesh.privateState.deliveries.filter(({ recipient }) => recipient === deviceId);
       return { state: deepCopy(node.safe), profiles: deliveries.map(({ route }) => route) };
     },
-    prepareSandboxPairing: () => prepareSandboxPairing(bridge),
-    prepareForDataReset() {
-      const leaving = prepareForDataReset(bridge);
-      bridge.leaving = leaving.catch(() => {});
-      return leaving;
-    },
+    prepareForDataReset: () => prepareForDataReset(bridge),
   };
 }
 
@@ -97,22 +80,30 @@ async function start(bridge: BridgeState): Promise<void> {
   if (bridge.isClosing) return;
   bridge.busy--;
   // The room may lack all of it, not only what is new since it was opened.
-  bridge.shown = bridge.runtime.read();
+  bridge.shown = bridge.read();
   mirrorGroup(bridge);
   // Before the others are heard: it is the same then as if it had never been apart from the group.
   await shareOwnContent(bridge);
-  if (!bridge.isQuarantined) await startMesh(bridge.runtime);
-  await settleStandalone(bridge);
+  if (bridge.isQuarantined) return;
+  await bridge.mesh.start();
+  bridge.isMeshStarted = true;
 }
 
 async function close(bridge: BridgeState): Promise<void> {
-  const { files } = bridge;
+  const { files, mesh, node, presence } = bridge;
   bridge.isClosing = true;
-  await bridge.exchange?.catch(() => {});
-  await bridge.runtime.node.drain();
+  await node.drain();
   // The others are to have the last letter before the links end.
   await files.settle();
-  await closeRuntime(bridge.runtime).finally(() => files.close());
+  presence.close();
+  try {
+    await mesh.close();
+  } finally {
+    // What came over them until then.
+    await node.drain();
+    node.close();
+    await files.close();
+  }
 }
 
 /**
@@ -120,13 +111,12 @@ async function close(bridge: BridgeState): Promise<void> {
  * demanded only once.
  */
 async function prepareForDataReset(bridge: BridgeState): Promise<void> {
-  await bridge.exchange;
+  const { isQuarantined, local, mesh, node, read } = bridge;
   // The real users' group is out of reach, and none of a sandbox's business.
-  if (bridge.isQuarantined) return;
-  const { mesh, node, read } = bridge.runtime;
+  if (isQuarantined) return;
   await whileBusy(bridge, async () => {
     await node.drain();
-    const { deviceId } = bridge.local;
+    const { deviceId } = local;
     const { members } = read().view.group;
     const isMember = members.length > 1 && members.some((member) => member.deviceId === deviceId);
     if (isMember) await node.remove(deviceId);

@@ -26,21 +26,6 @@ export interface SharedContent {
   readonly ids: PresentIds;
 }
 
-/** What runs for one group: its state, its links and who is there. */
-export interface GroupRuntime {
-  /** As it was opened. */
-  readonly checkpoint: GroupSyncCheckpoint;
-  readonly node: GroupSyncNode;
-  readonly mesh: GroupMesh;
-  readonly presence: GroupPresence;
-  readonly peers: GroupPeers;
-  isMeshStarted: boolean;
-  /** Stores a state that holds what the room has changed: the disk gets both at once. */
-  persistRoomChange(state: GroupSyncState): Promise<void>;
-  /** For reading only: whoever asks for the same state gets the same object. */
-  read(): SharedContent;
-}
-
 /** What a bridge is given. */
 export interface BridgeContext {
   readonly options: GroupBridgeOptions;
@@ -52,26 +37,25 @@ export interface BridgeContext {
   readonly now: () => number;
 }
 
-/** What one bridge knows. The files of this folder work on it, each on its own fields. */
+/** What one bridge knows of its one group. The files of this folder work on it, each on its own fields. */
 export interface BridgeState extends BridgeContext {
-  /** Replaced as a whole when the desktop gets another group. */
-  runtime: GroupRuntime;
+  /** As it was opened. */
+  readonly checkpoint: GroupSyncCheckpoint;
   /** The saved group may not be used in this environment: its mesh doesn't run. */
-  isQuarantined: boolean;
+  readonly isQuarantined: boolean;
+  readonly node: GroupSyncNode;
+  readonly mesh: GroupMesh;
+  readonly presence: GroupPresence;
+  readonly peers: GroupPeers;
+  isMeshStarted: boolean;
+  /** Stores a state that holds what the room has changed: the disk gets both at once. */
+  persistRoomChange(state: GroupSyncState): Promise<void>;
+  /** For reading only: whoever asks for the same state gets the same object. */
+  read(): SharedContent;
 
   /** What the room shows of the group, or is about to; whatever people change there is judged against it. */
   shown: SharedContent;
   /** Changes on their way from the room into the group, and the start. Meanwhile the room stays as it is. */
   busy: number;
-
-  /** Not before that time this desktop tries again to go alone: people write on, and each letter would begin it. */
-  settlesFrom: number;
-
   isClosing: boolean;
-  /** The runtime is being replaced; nothing may be changed until the next one is there. */
-  isRetiring: boolean;
-  /** What gives this desktop another group, while that runs. */
-  exchange?: Promise<void> | undefined;
-  /** This desktop goes, to erase its data. What the room's people do waits: they would seem to be removed. */
-  leaving?: Promise<void>;
 }

@@ -1,7 +1,6 @@
 import type { ObservedGroupState } from "@vantorel/protocol/group";
 import type { GroupRoom } from "../model/group.js";
-import type { BridgeState, GroupRuntime } from "./bridgeState.js";
-import { settleStandalone } from "./goAlone.js";
+import type { BridgeState } from "./bridgeState.js";
 import { joinHistories, STORAGE_FULL } from "./leftOut.js";
 import { joinToGroup, mirrorGroup } from "./mirrorGroup.js";
 import { hasSameContent, type RoomContent, readRoomContent } from "./roomContent.js";
@@ -15,7 +14,7 @@ export function beginRoomChange(
   room: GroupRoom,
   restore: () => void,
 ): () => Promise<void> {
-  if (bridge.isRetiring || bridge.isClosing)
+  if (bridge.isClosing)
     throw new Error("Vantorel is preparing Connect. Your data was kept. Try again shortly.");
   const before = readRoomContent(room);
   // What comes in from now on is unknown to the author of this change.
@@ -41,7 +40,7 @@ export const changeGroupDocument = (
 export async function shareOwnContent(bridge: BridgeState): Promise<void> {
   const { busy, callbacks, local, room, shown } = bridge;
   const isMember = shown.view.group.members.some(({ deviceId }) => deviceId === local.deviceId);
-  if (room.groupBase === undefined || busy > 0 || !isMember || bridge.isRetiring || bridge.isClosing) return;
+  if (room.groupBase === undefined || busy > 0 || !isMember || bridge.isClosing) return;
   const content = readRoomContent(room);
   const share = () => shareRoom(bridge, content, content, shown.observed);
   await whileBusy(bridge, share)().catch(callbacks.onError);
@@ -55,10 +54,7 @@ export function whileBusy(bridge: BridgeState, operation: () => Promise<void>): 
       await operation();
     } finally {
       bridge.busy--;
-      if (bridge.busy === 0) {
-        if (bridge.shown !== bridge.runtime.read()) mirrorGroup(bridge);
-        await settleStandalone(bridge);
-      }
+      if (bridge.busy === 0 && bridge.shown !== bridge.read()) mirrorGroup(bridge);
     }
   };
 }
@@ -70,10 +66,10 @@ async function shareRoom(
   after: RoomContent,
   observed: ObservedGroupState,
 ): Promise<void> {
-  const { callbacks, room, runtime } = bridge;
+  const { callbacks, persistRoomChange, room } = bridge;
   const hasOwn = room.groupBase !== undefined;
   try {
-    await writeChange(bridge, before, after, observed, runtime.persistRoomChange);
+    await writeChange(bridge, before, after, observed, persistRoomChange);
     if (hasOwn) callbacks.onBase(undefined);
   } catch (error) {
     const { code, message, syscall } = Object(error);
@@ -90,11 +86,11 @@ async function writeChange(
   before: RoomContent,
   after: RoomContent,
   observed: ObservedGroupState,
-  persist?: GroupRuntime["persistRoomChange"],
+  persist?: BridgeState["persistRoomChange"],
 ): Promise<void> {
-  const { node, read } = bridge.runtime;
+  const { node, read, room } = bridge;
   const { groupId } = node.shared.document;
-  const { groupBase } = bridge.room;
+  const { groupBase } = room;
   // After a pairing the notes have other ids, and what the room kept for itself belongs to this change too.
   const isDirect = groupBase === undefined && observed.document.groupId === groupId;
   const change = isDirect

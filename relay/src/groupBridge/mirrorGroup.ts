@@ -11,15 +11,15 @@ import {
 
 /** Makes the room show the group as it is now, together with what the group has no place for. */
 export function mirrorGroup(bridge: BridgeState): void {
-  const { callbacks, room, runtime } = bridge;
-  const shown = runtime.read();
+  const { callbacks, node, peers, room } = bridge;
+  const shown = bridge.read();
   const { view } = shown;
   const { groupBase } = room;
   // When nothing is new, the room may lack all of it.
   const known = bridge.shown === shown ? undefined : bridge.shown.observed.document;
   const joined =
     groupBase === undefined
-      ? { ...view, letters: runtime.node.readLetters(known) }
+      ? { ...view, letters: node.readLetters(known) }
       : joinToGroup(bridge, readRoomContent(room), groupBase);
   // Both may be too much for one document. Then neither is lost: the group's is stored, and the room keeps its own.
   const content = joined ?? readRoomContent(room);
@@ -31,7 +31,7 @@ export function mirrorGroup(bridge: BridgeState): void {
     const common = view.history.filter((entry) => !isPushedOut(entry, history));
     callbacks.onBase(hasSameContent(joined, view) ? undefined : { ...view, history: common });
   }
-  runtime.peers.follow();
+  peers.follow();
 }
 
 /**
@@ -59,11 +59,10 @@ export function keepLeftOut(
 
 /** The group's content with what was changed between the other two, under the ids of today; null when it is too much. */
 export function joinToGroup(
-  { runtime }: BridgeState,
+  { node, read }: BridgeState,
   changed: RoomContent,
   base: RoomContent | null,
 ): RoomContent | null {
-  const { node, read } = runtime;
   const { view, ids } = read();
   const [present, known] = [renameContent(changed, ids), base && renameContent(base, ids)];
   return joinRoomContent({ ...view, letters: node.readLetters() }, present, known);

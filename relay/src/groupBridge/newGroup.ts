@@ -7,6 +7,7 @@ import {
   type GroupDocumentReplicaState,
   type GroupSyncState,
   leavingMapping,
+  MAX_ADMISSION_AHEAD_MS,
   repairGroupDocumentReplicaOrigins,
 } from "@vantorel/protocol/group";
 import type { GroupRoom } from "../model/group.js";
@@ -62,6 +63,22 @@ export const findLocalMember = ({ control }: GroupSyncState, local: GroupSyncIde
     ({ deviceId, fingerprintBase64 }) =>
       deviceId === local.deviceId && fingerprintBase64 === local.fingerprintBase64,
   );
+
+/**
+ * Whether all others have left the group, or this desktop has made it while its clock was ahead: nobody would take it in until
+ * then.
+ */
+export function isLeftAlone(
+  { control }: GroupSyncState,
+  { local, now }: Pick<BridgeContext, "local" | "now">,
+): boolean {
+  const [only, ...others] = activeGroupControlMembers(control);
+  const isAlone =
+    others.length === 0 &&
+    only?.deviceId === local.deviceId &&
+    only.fingerprintBase64 === local.fingerprintBase64;
+  return isAlone && (control.members.length > 1 || only.pairedAt > now() + MAX_ADMISSION_AHEAD_MS);
+}
 
 /**
  * A group for a desktop alone, with the notes of the one that it leaves: its own one, unless another is named. Throws with a text

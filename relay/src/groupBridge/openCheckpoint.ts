@@ -6,11 +6,19 @@ import {
   type GroupMeshJournal,
   retireGroupMeshJournal,
 } from "@vantorel/protocol/mesh";
+import { sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
 import type { BridgeContext, StoredGroup } from "./bridgeState.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
 import { valueHash } from "./identifiers.js";
-import { createGroupAfterLoss, createOwnGroup, createRoomGroup, findLocalMember } from "./newGroup.js";
+import {
+  createGroupAfterLoss,
+  createOwnGroup,
+  createRoomGroup,
+  findLocalMember,
+  isLeftAlone,
+} from "./newGroup.js";
 import { readRoomContent } from "./roomContent.js";
+import { leaveRealGroup } from "./sandboxPairing.js";
 
 /** The room as it was before it had a group. Written once, so it tells that there has been one. */
 const LEGACY_SOURCE_ENDING = ".legacy-source.json";
@@ -33,7 +41,19 @@ export async function openCheckpoint(context: BridgeContext): Promise<StoredGrou
     stored.roomCode !== room.code
   )
     throw new Error("The saved group belongs to a different desktop session. Existing data was kept.");
-  return { checkpoint: stored, journal };
+  const group = { checkpoint: stored, journal };
+  if (sandboxRelayPairingRequired(options.environment, options.relayUrl, journal))
+    return options.leavesRealGroup ? leaveRealGroup(context, stored) : group;
+  return isLeftAlone(stored.state, context) ? goAlone(context, group) : group;
+}
+
+/** Gives a desktop that was left alone a group of its own, with all its notes. After a kill in between the next opening does it again. */
+async function goAlone(context: BridgeContext, former: StoredGroup): Promise<StoredGroup> {
+  const checkpoint = createOwnGroup(former.checkpoint, context);
+  const journal = retireGroupMeshJournal(former.journal, former.checkpoint.state);
+  await context.options.saveJournal(journal);
+  await context.files.write(checkpoint);
+  return { checkpoint, journal };
 }
 
 /** Whether that group has removed this desktop, which stands alone in another room now. */

@@ -31,6 +31,8 @@ export interface GroupBridgeOptions extends GroupSyncOptions {
   >;
   readonly manualApproval: ManualPairingApproval;
   readonly environment: DeploymentEnvironment;
+  /** A sandbox goes on in a group of its own instead of one of the real users. */
+  readonly leavesRealGroup?: boolean;
 }
 
 /** What bridges are built with. */

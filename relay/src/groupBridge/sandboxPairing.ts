@@ -3,31 +3,21 @@ import { importMapping, isGroupSyncStateStandalone } from "@vantorel/protocol/gr
 import { emptyGroupMeshJournal } from "@vantorel/protocol/mesh";
 import { assertSandboxRelayEndpointAllowed, sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
 import type { SandboxState } from "../model/group.js";
-import type { BridgeContext, BridgeState, StoredGroup } from "./bridgeState.js";
+import type { BridgeContext, StoredGroup } from "./bridgeState.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
-import { exchangeGroup, runOnce } from "./goAlone.js";
 import { createFreshId, valueHash } from "./identifiers.js";
 import { createOwnGroup, findLocalMember } from "./newGroup.js";
 
 /**
- * Ends the quarantine: the desktop goes on with all its notes in a group of its own, and the old one is put aside.
- * Resolves at once when there is nothing to do; whoever asks while it runs waits for the same end.
+ * Gives a sandbox a group of its own, with all notes. The real one stays beside it for good, with the secrets of its links. Throws
+ * when this sandbox isn't allowed to reach others.
  */
-export async function prepareSandboxPairing(bridge: BridgeState): Promise<void> {
-  if (bridge.exchange || bridge.isQuarantined) await runOnce(bridge, () => leaveQuarantine(bridge));
-}
-
-async function leaveQuarantine(bridge: BridgeState): Promise<void> {
-  const { environment, relayUrl } = bridge.options;
-  if (bridge.isClosing || bridge.busy > 0)
-    throw new Error("Vantorel is saving local data. Try Connect again.");
-  assertSandboxRelayEndpointAllowed(environment, relayUrl);
-  await exchangeGroup(bridge, ({ checkpoint }) => moveNotes(bridge, checkpoint));
-}
-
-/** Stores the group of its own. The real one stays beside it for good, with the secrets of its links. */
-async function moveNotes(context: BridgeContext, source: GroupSyncCheckpoint): Promise<StoredGroup> {
+export async function leaveRealGroup(
+  context: BridgeContext,
+  source: GroupSyncCheckpoint,
+): Promise<StoredGroup> {
   const { files, options } = context;
+  assertSandboxRelayEndpointAllowed(options.environment, options.relayUrl);
   const own = createOwnGroup(source, context, { incarnationId: createFreshId() });
   const suffix = randomBytes(12).toString("hex");
   await options.archiveJournal(suffix, { requireVerified: true });

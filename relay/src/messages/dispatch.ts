@@ -1,4 +1,5 @@
 import type { AssetClientMessage, ClientMessage, HelloMessage, PingMessage } from "@vantorel/protocol";
+import { settleStandalone } from "../group/ensureGroupBridge.js";
 import type { ApplicationConnection } from "../model/connection.js";
 import type { GroupSyncBridge } from "../model/group.js";
 import type { RelayState } from "../relayState.js";
@@ -86,15 +87,13 @@ export async function dispatchClientMessage(
   if ((room.clients.get(clientId)?.socket ?? socket) !== socket) return;
   room.lastActiveAt = relay.options.now();
 
+  await settleStandalone(relay, room);
   const bridge = room.sharing?.bridge;
-  if (bridge) {
-    await bridge.settleStandalone();
-    if (!isStillInGroup({ relay, connection, room, clientId }, bridge)) {
-      sendError(socket, "invalid_message", "This device was removed from the group.");
-      return socket.close(4002, "Device removed");
-    }
-  }
   const request: ClientRequest = { relay, connection, room, clientId };
+  if (bridge && !isStillInGroup(request, bridge)) {
+    sendError(socket, "invalid_message", "This device was removed from the group.");
+    return socket.close(4002, "Device removed");
+  }
   if (isAssetMessage(message)) return relay.assets.handleMessage(connection, message);
   // Under each type lies the handler of that type, which the compiler can't follow here.
   const handle = handlers[message.type] as Handler<RoomMessage>;

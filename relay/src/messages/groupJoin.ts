@@ -1,5 +1,5 @@
 import { SANDBOX_RELAY_PAIRING_MESSAGE, sandboxRelayPairingRequired } from "@vantorel/protocol/v2";
-import { GROUP_NOT_OPENED } from "../group/ensureGroupBridge.js";
+import { ensureOwnGroup, GROUP_NOT_OPENED } from "../group/ensureGroupBridge.js";
 import { SOCKET_OPEN } from "../model/applicationSocket.js";
 import type { ApplicationConnection } from "../model/connection.js";
 import { describeFailure } from "../model/describeFailure.js";
@@ -55,8 +55,8 @@ export function joinGroup(request: ClientRequest, message: MessageOf<"group:join
 }
 
 async function runJoin(
-  { relay, connection }: ClientRequest,
-  bridge: GroupSyncBridge,
+  { relay, connection, room }: ClientRequest,
+  { localDeviceId }: GroupSyncBridge,
   { invitation, pairingCode }: MessageOf<"group:join">,
   attempt: GroupJoinAttempt,
   previous: GroupJoinAttempt | undefined,
@@ -67,8 +67,8 @@ async function runJoin(
   if (!isCurrent()) return;
   if (sandboxRelayPairingRequired(options.environment ?? "production", invitation))
     throw new Error(SANDBOX_RELAY_PAIRING_MESSAGE);
-  await bridge.prepareSandboxPairing();
-  if (!isCurrent()) return;
+  const bridge = await group.applicationQueue.run(() => ensureOwnGroup(relay, room, localDeviceId));
+  if (!bridge || !isCurrent()) return;
   group.runningJoins.set(connection.socket, attempt);
   await bridge.mesh.join({ invitation, pairingCode });
 }

@@ -44,17 +44,12 @@ function inviteThroughMesh(request: ClientRequest, sharing: Sharing, inviteCode:
   const { room, connection } = request;
   const { bridge } = sharing;
   if (bridge.sandboxPairingRequired) return answer(request, inviteCode);
-  const { mesh } = bridge;
   sharing.inviteCode = inviteCode;
   const isCurrent = () =>
-    room.sharing === sharing &&
-    bridge.mesh === mesh &&
-    sharing.inviteCode === inviteCode &&
-    findSender(request) !== undefined;
+    room.sharing === sharing && sharing.inviteCode === inviteCode && findSender(request) !== undefined;
 
   const host = async () => {
-    const { pairingCode, pairingUrl } = await mesh.host(inviteCode);
-    await bridge.settleStandalone();
+    const { pairingCode, pairingUrl } = await bridge.mesh.host(inviteCode);
     if (!isCurrent()) return;
     if (pairingCode !== inviteCode) {
       sharing.inviteCode = pairingCode;
@@ -62,8 +57,7 @@ function inviteThroughMesh(request: ClientRequest, sharing: Sharing, inviteCode:
     }
     answer(request, pairingCode, pairingUrl);
   };
-  host().catch(async (error: unknown) => {
-    await bridge.settleStandalone();
+  host().catch((error: unknown) => {
     if (!isCurrent()) return;
     sharing.inviteCode = undefined;
     answer(request, inviteCode, undefined, describeFailure(error, "Secure pairing is unavailable."));

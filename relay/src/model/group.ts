@@ -72,12 +72,13 @@ export interface GroupSyncBridge {
   readonly sandboxPairingRequired: boolean;
   /** The group holds this desktop alone, under its own fingerprint. */
   readonly isStandalone: boolean;
+  /** All others have left the group. The next opening gives this desktop one of its own. */
+  readonly isLeftAlone: boolean;
   /** How the notes' ids changed when this desktop left a group of the real users; absent when it hasn't. */
   readonly sandboxDocumentImport: GroupDocumentImportMapping | undefined;
   /** Until then the room doesn't follow the group, and nobody is called. */
   start(): Promise<void>;
   close(): Promise<void>;
-  settleStandalone(): Promise<void>;
   /**
    * Marks the bridge busy; the finisher writes what changed in the room. What the group has no space for stays in the room,
    * whose people are told. For any other refusal it fails, and `restore` must give the room back what it had.
@@ -90,7 +91,6 @@ export interface GroupSyncBridge {
   publishPresence(presence: { isEditing: boolean; selection?: TextSelection; activeNoteId?: string }): void;
   /** Null for a device that is no member. */
   bootstrapFor(deviceId: string): GroupBootstrap | null;
-  prepareSandboxPairing(): Promise<void>;
   prepareForDataReset(): Promise<void>;
 }
 
@@ -119,7 +119,6 @@ export interface GroupSyncBridgeCallbacks {
   onBase(base: GroupDocumentView | null | undefined): void;
   onPresentationChange(): void;
   onPeers(): void;
-  onInvitationInvalidated(): void;
   onError(error: unknown): void;
   /** The group doesn't take what the room has, until `onBase` says that both have the same. Why, in a sentence for people. */
   onUnshared(reason: string): void;

@@ -42,6 +42,8 @@ export interface RelayRoom extends Readonly<RoomDocumentState> {
   /** Milliseconds since the epoch. Stored. */
   lastActiveAt: number;
   autoClearTimer?: NodeJS.Timeout;
+  /** Why the other computers don't get what the room has, in a sentence for people. */
+  unsharedReason?: string | undefined;
   sharing?: Sharing | undefined;
 }
 
@@ -52,8 +54,6 @@ export interface Sharing {
   heldMessages?: RelayMessage[] | undefined;
   /** Present until the group has that change: the room as it was before. The disk learns of both parts of it at once. */
   before?: RelayRoom | undefined;
-  /** Why the other computers don't get what the room has, in a sentence for people. */
-  unsharedReason?: string | undefined;
   /** Code of the local desktop's open invitation into its group. */
   inviteCode?: string | undefined;
 }

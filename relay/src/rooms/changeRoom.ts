@@ -110,11 +110,8 @@ export function autoDeleteNote(relay: RelayState, room: RelayRoom, expectedDeadl
 
 /** Waits for the group only: in a room of its own the note is cleared before this returns. */
 async function expireNote(relay: RelayState, room: RelayRoom, expectedDeadline: number): Promise<void> {
-  const bridge = room.sharing?.bridge;
-  if (bridge) await bridge.settleStandalone();
-  if (relay.closing || room.sharing?.bridge !== bridge) return;
-
-  const { document } = room;
+  if (relay.closing) return;
+  const { document, sharing } = room;
   if (document.autoClearDeadline !== expectedDeadline) return;
   const deadline = findAutoClearDeadline(room);
   if (deadline === null) return;
@@ -130,11 +127,11 @@ async function expireNote(relay: RelayState, room: RelayRoom, expectedDeadline: 
   const known = entry
     ? dropOutgrownClears(room.autoDeletedNotes, entry, expectedDeadline)
     : room.autoDeletedNotes;
-  if (bridge) {
+  if (sharing) {
     const history = entry ? mergeAutoDeletedNotes([entry], known) : known;
     const deletedPinIds = mergePinTombstonesStrict(room.deletedPinIds, entry ? [entry.note.id] : []);
     // The room follows when the group has taken it.
-    return bridge.node.updateDocument(document, cleared, history, [...deletedPinIds]);
+    return sharing.bridge.node.updateDocument(document, cleared, history, [...deletedPinIds]);
   }
   const archived = entry && archiveEntry(room, entry, known);
   changeRoom(relay, room, { ...archived, document: cleared });

@@ -121,7 +121,9 @@ test.each([true, false])(
     if (!isOpen) await desktop.startRelay();
     onListenerRemovalCommitted(desktop.relay, "phone");
     if (!isOpen) await desktop.openGroup();
-    await vi.waitFor(() => expect(desktop.bridge.isStandalone).toBe(true));
+    await vi.waitFor(() => expect(desktop.members).toEqual(["pc0"]));
+    await desktop.handle();
+    expect(desktop.bridge.isStandalone).toBe(true);
     expect([desktop.members, desktop.pins, desktop.window.closed]).toEqual([["pc0"], ["Milk"], undefined]);
   },
 );

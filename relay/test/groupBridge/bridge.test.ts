@@ -2,13 +2,15 @@ import { readFileSync, rmSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import { type DocumentUpdateMessage, IS_IN_HISTORY, type LiveDocument } from "@vantorel/protocol";
 import { afterEach, expect, test, vi } from "vitest";
+import { GROUP_NOT_OPENED } from "../../src/group/ensureGroupBridge.js";
+import { prepareForDataReset } from "../../src/group/prepareForDataReset.js";
 import { STORAGE_FULL } from "../../src/groupBridge/leftOut.js";
 import { createTextHistory } from "../../src/merging/textHistory.js";
 import { updateDocument } from "../../src/messages/documentUpdate.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
 import { updatePresence } from "../../src/messages/presence.js";
 import { autoDeleteNote, changeRoom } from "../../src/rooms/changeRoom.js";
-import { cancelScheduledPersistence, persistNow } from "../../src/state/persistence.js";
+import { cancelScheduledPersistence, PERSISTENCE_RETRY_MS, persistNow } from "../../src/state/persistence.js";
 import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
 
@@ -27,6 +29,7 @@ async function pair(host: Desktop, joiner: Desktop): Promise<void> {
   await vi.waitFor(() => expect(joiner.members).toEqual(host.members));
 }
 afterEach(async () => {
+  vi.useRealTimers();
   for (const desktop of desktops.splice(0)) await desktop.stop();
 });
 
@@ -108,7 +111,8 @@ test("whoever is left alone goes on in a group of its own with all pins, and may
   const invited = two.room.document.pins.map(({ id }) => id);
 
   await one.bridge.node.remove(two.deviceId);
-  await vi.waitFor(() => expect(one.bridge.isStandalone).toBe(true));
+  await one.handle();
+  expect(one.bridge.isStandalone).toBe(true);
   expect([one.members, one.pins, one.room.group.groupId]).toEqual([["pc0"], ["Bread", "Milk"], "local:pc0"]);
   // What a window was typing into the pins under their former ids finds them.
   const present = one.room.document.pins.map(({ id }) => id).sort();
@@ -136,7 +140,8 @@ test.each(["saved", "deleted"])(
     await one.type("Milk");
     await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk"));
     await one.bridge.node.remove(two.deviceId);
-    await vi.waitFor(() => expect([one.bridge.isStandalone, two.members]).toEqual([true, ["pc0"]]));
+    await vi.waitFor(() => expect(two.members).toEqual(["pc0"]));
+    await one.handle();
     // Its group has the lower id, and would keep its live note.
     two.enterRoom("222222");
     await two.openGroup();
@@ -496,12 +501,13 @@ test("going alone may be killed or fail at any write", async () => {
   const kills = await surviveEnds(
     async (one) => {
       await one.bridge.node.remove("pc1");
-      await one.bridge.settleStandalone();
+      await one.handle();
     },
     async (one) => {
       await one.start();
       if (one.members.length > 1) await one.bridge.node.remove("pc1");
-      await vi.waitFor(() => expect(one.bridge.isStandalone).toBe(true));
+      await one.handle();
+      expect(one.bridge.isStandalone).toBe(true);
       expect(one.pins).toEqual(["Bread", "Milk"]);
     },
     async () => {
@@ -611,14 +617,16 @@ test("when all others leave while the disk is full, people write on, and the des
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
   await one.pin("Milk");
   await pair(one, two);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   await one.bridge.node.remove(two.deviceId).then(() => {
     one.disk.failure = Object.assign(new Error("ENOSPC: no space"), { code: "ENOSPC" });
   });
   await one.type("Bread");
   await one.pin("Eggs");
-  expect([one.bridge.isStandalone, one.room.document.live.text]).toEqual([false, "Bread"]);
+  expect([one.room.sharing, one.room.document.live.text]).toEqual([undefined, "Bread"]);
+  expect(one.errors).toEqual([GROUP_NOT_OPENED]);
   one.disk.failure = undefined;
-  one.now = () => Date.now() + 30_000;
+  vi.advanceTimersByTime(PERSISTENCE_RETRY_MS);
   await one.type(" and butter");
   expect([one.bridge.isStandalone, one.pins]).toEqual([true, ["Eggs", "Milk"]]);
   expect(one.room.document.live.text).toBe("Bread and butter");
@@ -645,12 +653,16 @@ test("a desktop that is about to be erased leaves its group first, and the other
   await pair(one, two);
   expect(one.bridge.bootstrapFor("pc1")).toMatchObject({ state: { version: 1 }, profiles: [] });
   const order: string[] = [];
-  const leaving = two.bridge.prepareForDataReset().then(() => order.push("gone"));
+  const leaving = prepareForDataReset(two.relay).then(() => order.push("gone"));
   // Its own window would take itself for removed, and go on with the reset behind it.
-  await two.bridge.settleStandalone().then(() => order.push("window"));
+  await two.relay.group.applicationQueue.run(async () => {
+    await setImmediate();
+    order.push("window");
+  });
   await leaving;
   expect(order).toEqual(["gone", "window"]);
-  await vi.waitFor(() => expect(one.bridge.isStandalone).toBe(true));
+  await vi.waitFor(() => expect(one.members).toEqual(["pc0"]));
+  await one.handle();
   expect([one.members, one.pins, one.bridge.bootstrapFor("pc1")]).toEqual([["pc0"], ["Milk"], null]);
 });
 

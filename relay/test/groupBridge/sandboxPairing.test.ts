@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ensureOwnGroup } from "../../src/group/ensureGroupBridge.js";
 import { localSandboxPairingRequired, prepareSandboxPairing } from "../../src/group/sandbox.js";
 import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
@@ -29,6 +30,11 @@ afterEach(async () => {
   for (const desktop of [friend, sandbox]) await desktop.stop();
 });
 
+/** What its window asks for. */
+const prepare = () =>
+  sandbox.relay.group.applicationQueue.run(() =>
+    ensureOwnGroup(sandbox.relay, sandbox.room, sandbox.deviceId),
+  );
 const isRequired = () => localSandboxPairingRequired(sandbox.relay, sandbox.roomCode, sandbox.deviceId);
 
 /** What every sandbox must be in the end, with these pins. */
@@ -54,10 +60,7 @@ test("a sandbox keeps away from the group of the real users, and leaves it with 
 
   const { id } = sandbox.room.document.pins[0]!;
   const { relay, roomCode, deviceId } = sandbox;
-  await Promise.all([
-    sandbox.bridge.prepareSandboxPairing(),
-    prepareSandboxPairing(relay, roomCode, deviceId),
-  ]);
+  await Promise.all([prepare(), prepareSandboxPairing(relay, roomCode, deviceId)]);
   await expectAlone(["Bread", "Milk"]);
   expect(sandbox.room.document.live.text).toBe("");
   expect(sandbox.bridge.sandboxDocumentImport).toMatchObject({ targetGroupId: "local:pc1" });
@@ -72,17 +75,17 @@ test("a sandbox keeps away from the group of the real users, and leaves it with 
 });
 
 // As many durable writes as there are. The last kill comes when all is done.
-test.each([1, 2, 3, 4])("killed after write %i, it lacks nothing and can go on", async (writes) => {
+test.each([1, 2, 3, 4, 5])("killed after write %i, it lacks nothing and can go on", async (writes) => {
   const killed = sandbox.disk.killAfter(writes);
-  const finished = sandbox.bridge.prepareSandboxPairing().then(() => "finished");
+  const finished = prepare().then(() => "finished");
   expect(await Promise.race([killed, finished])).toBe("killed");
-  expect(await isRequired()).toBe(writes < 4);
+  expect(await isRequired()).toBe(writes < 5);
   await sandbox.start();
-  expect(sandbox.bridge.sandboxPairingRequired).toBe(writes < 4);
+  expect(sandbox.bridge.sandboxPairingRequired).toBe(writes < 5);
   // What was left behind must not get in the way of a group that has changed since.
   await sandbox.pin("Bread");
   await sandbox.start();
-  await sandbox.bridge.prepareSandboxPairing();
+  await prepare();
   await expectAlone(["Bread", "Milk"]);
 });
 
@@ -94,16 +97,16 @@ function failWrites(isFailing: (write: number) => boolean): void {
   Object.defineProperty(sandbox.disk, "failure", { configurable: true, get });
 }
 
-test("when one write fails, the notes can be changed as before and the next attempt may succeed", async () => {
+test("when the disk is full after any write, the notes can be changed as before and the next attempt may succeed", async () => {
   const pins = ["Milk"];
   for (let failing = 1; sandbox.bridge.sandboxPairingRequired; failing++) {
-    failWrites((write) => write === failing);
-    await sandbox.bridge.prepareSandboxPairing().catch(() => {});
+    failWrites((write) => write >= failing);
+    await prepare().catch(() => {});
     failWrites(() => false);
     await sandbox.pin(`Pin ${failing}`);
     pins.push(`Pin ${failing}`);
   }
-  expect(pins).toHaveLength(6);
+  expect(pins).toHaveLength(7);
   await expectAlone(pins.sort());
 });
 
@@ -111,7 +114,7 @@ test("what a phone wrote before the window came follows into the new group", asy
   await sandbox.startRelay();
   await sandbox.pin("Bread");
   await sandbox.openGroup();
-  await sandbox.bridge.prepareSandboxPairing();
+  await prepare();
   expect(sandbox.bridge.node.view.document.pins.map(({ text }) => text).sort()).toEqual(["Bread", "Milk"]);
   await expectAlone(["Bread", "Milk"]);
 });

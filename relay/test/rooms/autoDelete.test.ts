@@ -127,7 +127,7 @@ test.each([
   const document = liveDocument(running(START + 10_000));
   const updateDocument = vi.fn(async () => {});
   const node = { view: { document }, autoClearPresentationDeadline: START + 10_000 + drift, updateDocument };
-  const bridge = { node, settleStandalone: async () => {} } as unknown as GroupSyncBridge;
+  const bridge = { node } as unknown as GroupSyncBridge;
   open(document, { sharing: { bridge }, deletedPinIds: new Set(["old"]) });
 
   await vi.advanceTimersByTimeAsync(10_000 + drift - 1);

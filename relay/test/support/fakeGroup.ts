@@ -25,6 +25,7 @@ export class FakeBridge implements GroupSyncBridge {
   onlinePeers: RoomPeer[] = [];
   sandboxPairingRequired = false;
   isStandalone = false;
+  readonly isLeftAlone = false;
   readonly sandboxDocumentImport = undefined;
   isClosed = false;
   /** Thrown by the next write into the group. */
@@ -126,16 +127,12 @@ export class FakeBridge implements GroupSyncBridge {
   async close() {
     this.isClosed = true;
   }
-  async settleStandalone() {}
   async shareOwnContent() {}
   findNoteId = (id: string) => id;
   publishPresence(presence: unknown) {
     this.presence.push(presence);
   }
   bootstrapFor = () => null;
-  async prepareSandboxPairing() {
-    this.sandboxPairingRequired = false;
-  }
   async prepareForDataReset() {}
 }
 
@@ -149,11 +146,12 @@ export function createFakeGroup() {
     service: undefined as unknown as GroupService,
   };
   group.service = {
-    async create(_options, room, deviceId, callbacks) {
+    async create(options, room, deviceId, callbacks) {
       const { openFailure } = group;
       group.openFailure = undefined;
       if (openFailure) throw openFailure;
       group.bridge = new FakeBridge(room, deviceId, callbacks);
+      group.bridge.isStandalone = options.leavesRealGroup === true;
       return group.bridge;
     },
     inspectSandboxState: async () => group.sandboxState,

@@ -4,7 +4,7 @@ import { deepCopy, type LiveDocument, type NuvrelNote } from "@vantorel/protocol
 import type { GroupMeshJournal } from "@vantorel/protocol/mesh";
 import type { DeploymentEnvironment } from "@vantorel/protocol/v2";
 import { temporaryFolder } from "@vantorel/testing";
-import { ensureGroupBridge } from "../../../src/group/ensureGroupBridge.js";
+import { ensureGroupBridge, settleStandalone } from "../../../src/group/ensureGroupBridge.js";
 import { createGroupService } from "../../../src/groupBridge/groupService.js";
 import type { GroupBridgeOptions } from "../../../src/groupBridge/options.js";
 import { createRelayState } from "../../../src/lifecycle/createRelayState.js";
@@ -210,7 +210,17 @@ export class Desktop {
   }
 
   async openGroup(): Promise<void> {
-    await ensureGroupBridge(this.relay, this.room, this.deviceId);
+    const open = () => ensureGroupBridge(this.relay, this.room, this.deviceId);
+    await this.relay.group.applicationQueue.run(open);
+  }
+
+  /** In its turn, as each message of a client. */
+  async handle(apply: () => unknown = () => {}): Promise<void> {
+    const { relay, room } = this;
+    await relay.group.applicationQueue.run(async () => {
+      await settleStandalone(relay, room);
+      await apply();
+    });
   }
 
   /** What a message of a client does to the room, and the room to the group. */
@@ -219,11 +229,11 @@ export class Desktop {
     deleted: readonly string[] = [],
   ): Promise<void> {
     const { relay, room } = this;
-    await room.sharing?.bridge.settleStandalone();
-    await runInMutationScope(relay, room, () => {
+    const apply = () => {
       const document = { ...change(room.document), version: room.document.version + 1 };
       changeRoom(relay, room, { document, deletedPinIds: new Set([...room.deletedPinIds, ...deleted]) });
-    });
+    };
+    await this.handle(() => runInMutationScope(relay, room, apply));
     // Its windows hear of it then, and other computers when it is safe.
     noteChanges();
     if (!this.disk.failure) await relay.persistence!.changes.whenSafe();

@@ -5,37 +5,33 @@ import {
   assertSandboxRelayEndpointAllowed,
   createSandboxRelayFetch,
   MAX_SECURE_WIRE_FRAME_BYTES,
+  sandboxRelayPairingRequired,
 } from "@vantorel/protocol/v2";
 import { WebSocket } from "ws";
-import type { BridgeState, GroupRuntime, SharedContent, StoredGroup } from "./bridgeState.js";
+import type { BridgeContext, BridgeState, SharedContent, StoredGroup } from "./bridgeState.js";
 import type { GroupSyncCheckpoint } from "./checkpoint.js";
 import { createFreshId } from "./identifiers.js";
-import { keepLeftOut } from "./mirrorGroup.js";
+import { keepLeftOut, mirrorGroup } from "./mirrorGroup.js";
 import { GroupPeers } from "./peers.js";
 import { findPresentIds, type PresentIds } from "./roomContent.js";
 
 /**
- * Opens a stored group, without any connection yet; `onState` hears that it has another state, which is stored. Throws when the
- * mesh can't work with what was stored.
+ * Opens a stored group, without any connection yet; the room follows it as soon as the bridge isn't busy. Throws when the mesh
+ * can't work with what was stored.
  */
-export function openRuntime(
-  bridge: BridgeState,
-  { checkpoint, journal }: StoredGroup,
-  onState: () => void,
-): GroupRuntime {
-  const { callbacks, files, local, now, options, parts, room } = bridge;
-  const { environment } = options;
+export function openGroup(context: BridgeContext, { checkpoint, journal }: StoredGroup): BridgeState {
+  const { callbacks, files, local, now, options, parts, room } = context;
+  const { environment, relayUrl } = options;
   const localDeviceId = local.deviceId;
-  const isCurrent = () => bridge.runtime === runtime;
-  const isActive = () => isCurrent() && !bridge.isClosing && !bridge.isRetiring;
-  const whileActive =
+  const isQuarantined = sandboxRelayPairingRequired(environment, relayUrl, journal);
+  const whileOpen =
     <Values extends unknown[]>(callback: ((...values: Values) => void) | undefined) =>
     (...values: Values): void => {
-      if (isActive()) callback?.(...values);
+      if (!bridge.isClosing) callback?.(...values);
     };
-  const onError = whileActive(callbacks.onError);
+  const onError = whileOpen(callbacks.onError);
 
-  const peers = new GroupPeers(() => runtime.read().view.group.members, callbacks.onPeers);
+  const peers = new GroupPeers(() => read().view.group.members, callbacks.onPeers);
   const persist = (state: GroupSyncState, isFromRoom?: boolean) =>
     files.follow({ ...checkpoint, state }, isFromRoom);
   const node = new GroupSyncNode({
@@ -46,28 +42,24 @@ export function openRuntime(
     writer: checkpoint.writer,
     persist: (state) => persist(state),
     whenSafe: () => files.whenSafe(),
-    onState() {
-      if (isCurrent() && !bridge.isClosing) onState();
-    },
-    onPresentationChange: whileActive(callbacks.onPresentationChange),
+    onState: whileOpen(() => followGroup(bridge)),
+    onPresentationChange: whileOpen(callbacks.onPresentationChange),
     onError,
-    keepLeftOut: (notes, history) => isActive() && keepLeftOut(bridge, notes, history),
+    keepLeftOut: (notes, history) => !bridge.isClosing && keepLeftOut(bridge, notes, history),
   });
   const presence = createGroupPresence({
     session: createFreshId(),
-    admitted: (connection) => isActive() && peers.isAdmitted(connection, node.shared.control, local),
-    onPresence(deviceId, state) {
-      if (isCurrent()) peers.notePresence(deviceId, state);
-    },
+    admitted: (connection) => !bridge.isClosing && peers.isAdmitted(connection, node.shared.control, local),
+    onPresence: (deviceId, state) => peers.notePresence(deviceId, state),
   });
   const mesh = parts.createMesh({
     node,
     native: options.native,
     localDeviceId,
     roomCode: room.code,
-    relayUrl: options.relayUrl,
+    relayUrl,
     // Members of a group that this environment must not reach don't get in either.
-    lanUrls: bridge.isQuarantined ? undefined : options.lanUrls,
+    lanUrls: isQuarantined ? undefined : options.lanUrls,
     createRawSocket(url, protocols = []) {
       assertSandboxRelayEndpointAllowed(environment, url);
       return new WebSocket(url, [...protocols], {
@@ -84,14 +76,13 @@ export function openRuntime(
     manualApproval: options.manualApproval,
     lanDiagnostics: parts.lanDiagnostics,
     onError,
-    onPaired: whileActive(callbacks.onPaired),
-    onPairingStarted: whileActive(callbacks.onPairingStarted),
-    onPairingEnded: whileActive(callbacks.onPairingEnded),
-    onManualPairingWaiting: whileActive(callbacks.onManualPairingWaiting),
-    onManualPairingCodeChanged: whileActive(callbacks.onManualPairingCodeChanged),
-    onTransportChange: whileActive(options.onTransportChange),
+    onPaired: whileOpen(callbacks.onPaired),
+    onPairingStarted: whileOpen(callbacks.onPairingStarted),
+    onPairingEnded: whileOpen(callbacks.onPairingEnded),
+    onManualPairingWaiting: whileOpen(callbacks.onManualPairingWaiting),
+    onManualPairingCodeChanged: whileOpen(callbacks.onManualPairingCodeChanged),
+    onTransportChange: whileOpen(options.onTransportChange),
     onConnection(connection, isOnline) {
-      if (!isCurrent()) return;
       peers.noteConnection(connection, isOnline, node.shared.control);
       if (isOnline) presence.attach(connection);
       else presence.detach(connection);
@@ -100,21 +91,27 @@ export function openRuntime(
   });
 
   let last: { state: GroupSyncState; content: SharedContent } | undefined;
-  const runtime: GroupRuntime = {
+  const read = (): SharedContent => {
+    const state = node.shared;
+    if (last?.state !== state) last = { state, content: readContent(node, checkpoint) };
+    return last.content;
+  };
+  const bridge: BridgeState = {
+    ...context,
     checkpoint,
+    isQuarantined,
     node,
     mesh,
     presence,
     peers,
     isMeshStarted: false,
     persistRoomChange: (state) => persist(state, true),
-    read() {
-      const state = node.shared;
-      if (last?.state !== state) last = { state, content: readContent(node, checkpoint) };
-      return last.content;
-    },
+    read,
+    shown: read(),
+    busy: 1, // until it starts
+    isClosing: false,
   };
-  return runtime;
+  return bridge;
 }
 
 function readContent(node: GroupSyncNode, { documentImports = [] }: GroupSyncCheckpoint): SharedContent {
@@ -131,22 +128,13 @@ function readContent(node: GroupSyncNode, { documentImports = [] }: GroupSyncChe
   };
 }
 
-/** Lets the mesh make its links; nothing when it does already. */
-export async function startMesh(runtime: GroupRuntime): Promise<void> {
-  if (runtime.isMeshStarted) return;
-  await runtime.mesh.start();
-  runtime.isMeshStarted = true;
-}
-
-/** Resolves when all links have ended and nothing more is being stored. */
-export async function closeRuntime({ mesh, node, presence }: GroupRuntime): Promise<void> {
-  presence.close();
-  await node.drain();
+function followGroup(bridge: BridgeState): void {
+  const { busy, callbacks, isMeshStarted, mesh } = bridge;
   try {
-    await mesh.close();
-  } finally {
-    // What came over them until then.
-    await node.drain();
-    node.close();
+    if (isMeshStarted) mesh.reconcileNodeChange();
+    if (busy === 0) mirrorGroup(bridge);
+  } catch (error) {
+    // The state is stored, and the others must get it whatever becomes of this room.
+    callbacks.onError(error);
   }
 }

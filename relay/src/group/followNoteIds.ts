@@ -12,16 +12,9 @@ import {
   renameNotes,
 } from "@vantorel/protocol";
 import { isCleared } from "../merging/noteRenames.js";
-import { type MergingRoom, renameSubmission, type Submission } from "../merging/submissions.js";
+import { type MergingInput, renameSubmission, type Submission } from "../merging/submissions.js";
 import type { GroupSyncBridge } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
-
-/** A submission, and what it will be merged with. */
-interface MergingInput {
-  room: MergingRoom;
-  message: DocumentUpdateMessage;
-  last?: Submission;
-}
 
 /**
  * When groups join or part, notes get other ids. A client that was writing at that moment goes on under the former ones

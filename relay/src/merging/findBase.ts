@@ -15,7 +15,7 @@ import {
   renameNotes,
 } from "@vantorel/protocol";
 import { findNoteRenames } from "./noteRenames.js";
-import type { BaseLetters, MergingRoom, Submission } from "./submissions.js";
+import type { BaseLetters, MergingInput, MergingRoom } from "./submissions.js";
 import { renameTexts, type TextHistory } from "./textHistory.js";
 
 /** A submission and what it started from. All documents call each note by the same id. */
@@ -45,11 +45,7 @@ export interface StartedSubmission {
  * Finds what the client started from: what it submitted last, if nobody has answered that yet, else the base that it
  * sent, else the room's own document of that version.
  */
-export function findBase(
-  room: MergingRoom,
-  message: DocumentUpdateMessage,
-  last: Submission | undefined,
-): StartedSubmission {
+export function findBase({ room, message, last }: MergingInput): StartedSubmission {
   const unanswered = last?.document.version === message.document.version ? last : undefined;
   const ownIds = unanswered?.renames ?? NO_RENAMES;
   const sent = renameNotes(normalizeTimerOff(message.document), ownIds);

@@ -27,7 +27,7 @@ import { archiveUnseenContent } from "./deletedPins.js";
 import { findBase, type StartedSubmission } from "./findBase.js";
 import { fitIntoRoom } from "./fitIntoRoom.js";
 import { JoinedTexts, type SettledSubmission, type WritingPlace } from "./joinedTexts.js";
-import type { MergingRoom, Submission } from "./submissions.js";
+import type { MergingInput, MergingRoom } from "./submissions.js";
 import { ALONE, authorOf } from "./textHistory.js";
 
 /** What a submission changes in the room. The history is the room's list itself, unless an entry was taken back or added. */
@@ -48,20 +48,19 @@ export interface DocumentUpdate extends SettledRoom, SettledSubmission {
 export const BOARD_IS_FULL = "The pin board is full. Delete some pins to sync your latest changes.";
 
 /**
- * Merges a submitted document into the room's; `last` is what the client submitted before. Changes nothing; a refusal is
- * a text for the sender. Throws when the merged document exceeds the limits.
+ * Merges a submitted document into the room's. Changes nothing; a refusal is a text for the sender. Throws when the merged
+ * document exceeds the limits.
  */
 export function reduceDocumentUpdate(
-  room: MergingRoom,
-  message: DocumentUpdateMessage,
-  last: Submission | undefined,
+  input: MergingInput,
   now: number,
   computer = ALONE,
   place?: WritingPlace,
 ): DocumentUpdate | { refusal: string } {
+  const { room, message } = input;
   if (message.baseDocument && message.baseDocument.version > room.document.version)
     return { refusal: "Document base version is invalid." };
-  const start = findBase(room, message, last);
+  const start = findBase(input);
   const texts = new JoinedTexts(start, authorOf(computer, start.base && message.clientId), place);
   const sides = [start.current, start.submitted];
   const merged = startJoinedTimer(mergeSubmission(room, start, texts, now), sides, now);

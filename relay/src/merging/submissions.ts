@@ -1,4 +1,5 @@
 import {
+  type DocumentUpdateMessage,
   type Letters,
   type LiveDocument,
   type NoteRenames,
@@ -24,6 +25,14 @@ export interface Submission {
   originVersion: number;
   /** Notes that the client knows by another id until it has the answer. */
   renames: NoteRenames;
+}
+
+/** A submitted document, and what it will be merged with. */
+export interface MergingInput {
+  room: MergingRoom;
+  message: DocumentUpdateMessage;
+  /** What the client submitted before. */
+  last?: Submission | undefined;
 }
 
 /** The submission with its notes under their new ids. */

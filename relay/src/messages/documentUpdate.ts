@@ -36,14 +36,10 @@ export function updateDocument(
   // After a lost connection a client goes through its changes again. The room may have more of them by now.
   if (message.transient && !goesOn && isOvertaken(input.message.document, input.last))
     return void broadcast(room, describeDocument(relay, room, clientId, message.transient));
-  const update = reduceDocumentUpdate(
-    input.room,
-    input.message,
-    input.last,
-    relay.options.now(),
-    relay.options.computer,
-    { ...sender.peer, selected: sender.selected },
-  );
+  const update = reduceDocumentUpdate(input, relay.options.now(), relay.options.computer, {
+    ...sender.peer,
+    selected: sender.selected,
+  });
   if ("refusal" in update) return update.refusal;
   const { document, deletedPinIds, protectedRestoredPins, autoDeletedNotes } = update;
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;

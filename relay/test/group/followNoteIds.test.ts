@@ -42,7 +42,7 @@ test("a restored pin stays though a phone that was away still calls it deleted, 
   const sent = { ...document, version: 4 };
   const message = { document: sent, baseDocument: sent, deletedPinIds: ["pin"] } as DocumentUpdateMessage;
   const input = followNoteIds(room, message, undefined);
-  expect(reduceDocumentUpdate(input.room, input.message, undefined, 1)).toMatchObject({
+  expect(reduceDocumentUpdate(input, 1)).toMatchObject({
     document: { pins: [pin] },
   });
 });

@@ -65,7 +65,7 @@ type Sent = Partial<DocumentUpdateMessage> & { document: LiveDocument };
 const reduce = (room: MergingRoom, sent: Sent, last?: Submission, caret?: number) => {
   const message = { type: "document:update", code: "123456", clientId: "me", ...sent } as const;
   const selection = caret === undefined ? {} : { selection: caretAt(caret), activeNoteId: "live" };
-  return reduceDocumentUpdate(room, message, last, NOW, undefined, selection);
+  return reduceDocumentUpdate({ room, message, last }, NOW, undefined, selection);
 };
 const accept = (...sent: Parameters<typeof reduce>): DocumentUpdate => {
   const update = reduce(...sent);

@@ -21,8 +21,9 @@ import { renameTexts, type TextHistory } from "./textHistory.js";
 /** A submission and what it started from. All documents call each note by the same id. */
 export interface StartedSubmission {
   current: LiveDocument;
+  /** Without the pins that count as deleted. */
   submitted: LiveDocument;
-  /** As the client sent it, deleted pins included. */
+  /** With them, as the client sent it. */
   incoming: LiveDocument;
   base?: LiveDocument;
   /** The live note of the base, where the client saves it and the timer has cleared it. */
@@ -33,8 +34,6 @@ export interface StartedSubmission {
   renames: NoteRenames;
   /** Notes that the client knows by another id until it has the answer. */
   clientRenames: NoteRenames;
-  /** The deletions that the message decides. */
-  decidedDeletions: ReadonlySet<string>;
   /** All deletions of the room, with those of this submission. */
   deletedPinIds: ReadonlySet<string>;
   /** What the timer had cleared while the client, offline, had switched it off. */
@@ -55,8 +54,7 @@ export function findBase({ room, message, last }: MergingInput): StartedSubmissi
     sentBase ??
     (message.unknownBase ? undefined : room.documentHistory.get(sent.version));
 
-  const decidedDeletions = findDecidedDeletions(room, message);
-  const deletedPinIds = mergePinTombstonesStrict(room.deletedPinIds, decidedDeletions);
+  const deletedPinIds = findDeletions(room, message);
   // What the client began with, though what it started from lacks it.
   const missing = [
     ...(unanswered && sentBase ? findForgottenNotes(unanswered.document, sentBase, deletedPinIds) : []),
@@ -72,7 +70,7 @@ export function findBase({ room, message, last }: MergingInput): StartedSubmissi
   const base = known && renameNotes(known, renames);
   const incoming = renameNotes(sent, renames);
   const submitted = applyPinTombstones(incoming, deletedPinIds);
-  const dropped = base ? findDroppedPins(room, base, submitted, decidedDeletions) : [];
+  const dropped = base ? findDroppedPins(room, base, submitted) : [];
   const current = renameNotes(room.document, renames);
   // Also of notes that are gone: the client goes on in the one that has taken their place.
   const textHistory = renameTexts(room.textHistory, room.document, renames, room.document.version + 1);
@@ -90,7 +88,6 @@ export function findBase({ room, message, last }: MergingInput): StartedSubmissi
     textHistory,
     renames,
     clientRenames: composeRenames(ownIds, renames),
-    decidedDeletions,
     deletedPinIds: dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds,
     recovered,
   };
@@ -134,31 +131,25 @@ const findForgottenNotes = (
 ): NuvrelNote[] => [live, ...pins].filter(({ id }) => deletedPinIds.has(id) && !findNote(last, id));
 
 /**
- * The deletions that the message decides. Clients repeat all deletions they know, so one that is older than the
- * restoration of the pin from the history is no decision against it. One that the room has noted since is.
+ * All deletions of the room, with those that the message decides. Clients repeat all that they know, so one that is older than
+ * the restoration of the pin from the history is no decision against it.
  */
-function findDecidedDeletions(
+const findDeletions = (
   room: MergingRoom,
   { document, deletedPinIds = [] }: DocumentUpdateMessage,
-): Set<string> {
-  const restored = room.protectedRestoredPins;
-  const deletedAgain = [...restored.keys()].filter((id) => room.deletedPinIds.has(id));
-  return new Set([
-    ...deletedPinIds.filter((id) => (restored.get(id) ?? 0) <= document.version),
-    ...deletedAgain,
-  ]);
-}
+): ReadonlySet<string> =>
+  mergePinTombstonesStrict(
+    room.deletedPinIds,
+    deletedPinIds.filter((id) => (room.protectedRestoredPins.get(id) ?? 0) <= document.version),
+  );
 
 /** The pins that the client had and has no more: it has deleted them. */
 function findDroppedPins(
   { protectedRestoredPins }: MergingRoom,
   base: LiveDocument,
   submitted: LiveDocument,
-  decidedDeletions: ReadonlySet<string>,
 ): string[] {
   if (base.pins === submitted.pins) return [];
   const kept = new Set([submitted.live.id, ...submitted.pins.map((pin) => pin.id)]);
-  return base.pins
-    .map((pin) => pin.id)
-    .filter((id) => !kept.has(id) && (decidedDeletions.has(id) || !protectedRestoredPins.has(id)));
+  return base.pins.map(({ id }) => id).filter((id) => !kept.has(id) && !protectedRestoredPins.has(id));
 }

@@ -102,14 +102,14 @@ function mergeSubmission(
 function settleDocument(
   room: MergingRoom,
   message: DocumentUpdateMessage,
-  { current, incoming, base, decidedDeletions, deletedPinIds, recovered }: StartedSubmission,
+  { current, incoming, base, deletedPinIds, recovered }: StartedSubmission,
   merged: LiveDocument,
   { homeless, leaveOut }: JoinedTexts,
   now: number,
 ): SettledRoom {
   let next = applyCreatorOwnership(current, merged, message.clientId);
   next = applyPinTombstones(next, deletedPinIds);
-  const { pins, protectedRestoredPins } = reconcileProtectedRestoredPins(room, next, decidedDeletions);
+  const { pins, protectedRestoredPins } = reconcileProtectedRestoredPins(room, next, deletedPinIds);
   if (pins !== next.pins) next = { ...next, pins };
 
   const scopeHealed = healScopeConflictPins(next);

@@ -24,7 +24,8 @@ export function updateDocument(
   if (!sender) throw new Error("The sender has left the room.");
   const previous = room.submissions.get(submitterOf(sender));
   const goesOn = previous?.connection === sender;
-  // A window names with each letter what the first one was made from. Words that came since would seem to be new.
+  // A window names with each letter what the first one was made from. In a note that the room has forgotten, words that came since
+  // would seem to be new.
   const isContinued = goesOn && previous.document.version === received.document.version;
   const baseDocument = received.baseDocument && isContinued ? previous.sent : received.baseDocument;
   const message = { ...received, baseDocument };

@@ -122,7 +122,7 @@ export class JoinedTexts implements NoteJoins {
     const { letters, kept } = known;
     const writers = this.#findWriters(letters, base, incoming);
     const changes = findTypedWords(base, incoming, writers, this.#budget);
-    const ofClient = { ...this.#write(letters, changes, present), ground: present.ground };
+    const ofClient = { ...this.#write(base.id, letters, changes, present), ground: present.ground };
     const isReplaced = letters.ground !== present.ground;
     const joined =
       isReplaced && (mayRepeat(letters, present) || mayRepeat(present, letters))
@@ -138,7 +138,7 @@ export class JoinedTexts implements NoteJoins {
       joined
         ? { ofRoom: joinLetterRuns(joined.kept, present, ofClient), ofClient }
         : // Whichever of the two texts the room goes on with, nobody has deleted the other one.
-          { ofClient: { ...ofClient, ground: this.#unknown } },
+          { ofClient: { ...ofClient, ground: this.#nameUnknown(base.id) } },
     );
     return joined?.bundle ?? null;
   };
@@ -180,15 +180,15 @@ export class JoinedTexts implements NoteJoins {
   }
 
   /** A text after the client's changes. Its new letters have numbers that neither it nor the room's text has had. */
-  #write(letters: Letters, changes: readonly TextChange[], present: Letters): Letters {
-    const name = findName(present, this.#version, this.author);
+  #write(noteId: string, letters: Letters, changes: readonly TextChange[], present: Letters): Letters {
+    const name = findName(present, this.#version, this.author, noteId);
     const last = Math.max(letters.seen.get(name) ?? -1, present.seen.get(name) ?? -1);
     return writeLetters(letters, changes, name, last + 1);
   }
 
   /** The name of letters whose author nobody knows. */
-  get #unknown(): string {
-    return nameAuthor(this.#version, this.author.slice(this.author.indexOf(" ")));
+  #nameUnknown(noteId: string): string {
+    return nameAuthor(this.#version, this.author.slice(this.author.indexOf(" ")), noteId);
   }
 
   /** `next` is what the room gets. */
@@ -228,7 +228,7 @@ export class JoinedTexts implements NoteJoins {
       return { ofRoom: taken, ofClient: taken };
     }
     // The room has another text, and what the client goes on to write belongs to its own.
-    const ofClient = own === undefined ? beginLetters(this.#unknown, submitted) : own;
+    const ofClient = own === undefined ? beginLetters(this.#nameUnknown(submitted.id), submitted) : own;
     return { ofRoom: this.#nameLetters(before, after), ofClient };
   }
 
@@ -237,6 +237,6 @@ export class JoinedTexts implements NoteJoins {
     if (!before) return beginLetters(nameWhole(after), after);
     const present = findPresentLetters(this.start.textHistory, before);
     const writers = this.#findWriters(present, before, after);
-    return this.#write(present, findTypedWords(before, after, writers, this.#budget), present);
+    return this.#write(after.id, present, findTypedWords(before, after, writers, this.#budget), present);
   }
 }

@@ -167,9 +167,9 @@ export function followTexts(
     const earlier = previous && findPresentLetters(renamed, previous);
     const compared = () =>
       earlier && text !== ""
-        ? writeLetters(earlier, findTextChanges(previous, note), findName(earlier, version, author))
-        : beginLetters(nameAuthor(version, author), note);
-    const ground = earlier && isSame ? earlier.ground : nameAuthor(version, author);
+        ? writeLetters(earlier, findTextChanges(previous, note), findName(earlier, version, author, id))
+        : beginLetters(nameAuthor(version, author, id), note);
+    const ground = earlier && isSame ? earlier.ground : nameAuthor(version, author, id);
     const told =
       known?.get(id) ?? (theirs && (isSame || isTold(theirs, earlier)) && goOn(theirs, earlier, ground));
     // The merge may have gone on from there.
@@ -224,21 +224,22 @@ export const authorOf = (computer: string, clientId = ""): string =>
 export const haveOwnNames = ({ seen }: Letters): boolean =>
   [...seen.keys()].every((name) => name === "" || name.includes(" "));
 
-/** The name of the letters that somebody types in a note. Two notes may become one: so it tells since when. */
-export const nameAuthor = (version: number, author: string): string => `${version}:${author}`;
+/** The name of the letters that somebody types in a note. Two notes may become one: so it tells since when, and in which. */
+export const nameAuthor = (version: number, author: string, noteId: string): string =>
+  `${version}_${hashText(noteId).slice(0, 8)}:${author}`;
+
+const hashText = (text: string): string => createHash("sha256").update(text).digest("hex");
 
 /** The name of letters that came all at once. Whoever restores the same pin on another computer brings the same ones. */
-export function nameWhole({ id, text }: NuvrelNote): string {
-  const hash = createHash("sha256").update(`${id} ${text}`).digest("hex");
-  return `${hash.slice(0, 16)} whole`;
-}
+export const nameWhole = ({ id, text }: NuvrelNote): string =>
+  `${hashText(`${id} ${text}`).slice(0, 16)} whole`;
 
 const readAuthor = (name: string): string => name.slice(name.indexOf(":") + 1);
 
 export const isNameOf = (author: string, name: string): boolean => readAuthor(name) === author;
 
 /** Nobody knows who has typed these letters: they came without a base, or all at once. */
-export const isNobodys = (name: string): boolean => /^\d+: | whole$/.test(name);
+export const isNobodys = (name: string): boolean => /^\w+: | whole$/.test(name);
 
 /** How many people have typed these letters. */
 export const countAuthors = (runs: Runs): number =>
@@ -248,12 +249,12 @@ export const countAuthors = (runs: Runs): number =>
  * The name under which somebody goes on in a text. One from before another text took its place may have letters that aren't
  * here: in the note that the timer has cleared, or in what he has written on another computer meanwhile.
  */
-export function findName({ ground, seen }: Letters, version: number, author: string): string {
+export function findName({ ground, seen }: Letters, version: number, author: string, noteId: string): string {
   const isOpen = (name: string) => name === ground || versionOf(name) > versionOf(ground);
   for (const [name, last] of seen)
     if (isNameOf(author, name) && isOpen(name) && last < MAX_LETTERS) return name;
-  return nameAuthor(version, author);
+  return nameAuthor(version, author, noteId);
 }
 
 /** Since when a name has been used. */
-const versionOf = (name: string): number => Number(/^(\d+):/.exec(name)?.[1] ?? 0);
+const versionOf = (name: string): number => Number(/^(\d+)[:_]/.exec(name)?.[1] ?? 0);

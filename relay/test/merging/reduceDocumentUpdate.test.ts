@@ -541,10 +541,18 @@ test("who was writing in a live note that another one saves under a new id goes 
   expect(textsOf(document)).toEqual(["2 Milk,!!"]);
 });
 
+test("letters that come with one submission into two notes have names of their own", () => {
+  const room = roomOf(documentOf(note("live"), [note("pin")]));
+  const sent = { document: documentOf(note("live", "a"), [note("pin", "b")]), baseDocument: room.document };
+  const { letters } = commit(room, accept(room, sent)).textHistory;
+  const names = ["live", "pin"].flatMap((id) => Array.from(letters.get(id)!.runs, ({ author }) => author));
+  expect(new Set(names).size).toBe(2);
+});
+
 test("letters are somebody's also where his id ends with a colon", () => {
   const names = [
-    nameAuthor(5, authorOf("pc", "phone:")),
-    nameAuthor(5, authorOf("pc")),
+    nameAuthor(5, authorOf("pc", "phone:"), "a"),
+    nameAuthor(5, authorOf("pc"), "a"),
     nameWhole(note("a", "b")),
   ];
   expect(names.map(isNobodys)).toEqual([false, true, true]);

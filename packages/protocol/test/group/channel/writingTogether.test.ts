@@ -242,6 +242,24 @@ test("two who go on with it in live notes of their own have its text once as soo
   }
 });
 
+test("two live notes in which earlier versions gave different letters one name stay two", async () => {
+  const desktops = createDesktops(2) as [Desktop, Desktop];
+  for (const [index, { node }] of desktops.entries()) {
+    const { document } = node.view;
+    const live = emptyNote(`next${index}`, { text: ["Milk", "Bread"][index]! });
+    const runs = Runs.of([{ author: "1:window one", first: 0, length: live.text.length }]);
+    const letters = { ground: "", runs, seen: new Map([["1:window one", live.text.length - 1]]) };
+    const after = { ...document, live, active: live };
+    await node.updateDocument(document, after, [], [], node.observe(), new Map([[live.id, letters]]));
+  }
+  desktops[0].connect(desktops[1]);
+  await settle(10);
+  for (const { node } of desktops) {
+    const { live, pins } = node.view.document;
+    expect([live, ...pins].map(({ text }) => text).sort()).toEqual(["Bread", "Milk"]);
+  }
+});
+
 test("the same when one of them was killed in between", async () => {
   const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
   const [link] = one.connect(two);

@@ -3,6 +3,7 @@ import { findNote } from "../../../document/findNote.js";
 import { MAX_SYNC_PINS } from "../../../document/liveDocument.js";
 import type { AutoDeletedNote, LiveDocument } from "../../../document/types.js";
 import { findTypedWords } from "../../../editing/threeWayNote/findTextChanges.js";
+import { holdsRuns } from "../../../editing/threeWayNote/textRuns.js";
 import { addsContent } from "../../../merge/droppedContent.js";
 import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
@@ -271,7 +272,9 @@ export function joinLiveNotes(writer: DocumentWriter, sides: readonly State[]): 
     if (!live || !former || isPinned(former)) continue;
     const present = joinContent(live).joined;
     const written = joinContent(former).joined;
-    if (findCommonLetters(present.letters, written.letters).length === 0) continue;
+    const common = findCommonLetters(present.letters, written.letters);
+    // Earlier versions gave letters in two notes the same names where somebody had typed them at once.
+    if (common.length === 0 || !holdsRuns(common, present.value.text, written.value.text)) continue;
     const joined = joinVersions(present, {
       ...written,
       letters: { ...written.letters, ground: present.letters.ground },

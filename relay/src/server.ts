@@ -53,7 +53,7 @@ export interface RelayServerHandle {
   prepareForDataReset(): Promise<void>;
   /** The bytes of attachments for this desktop's own windows. */
   readonly attachments: WindowAttachments;
-  /** For one who is about to close it: resolves when another computer has the attachments that this one alone had. */
+  /** For one who is about to close it: resolves when no other computer loads attachments from here any more. */
   handOver(): Promise<void>;
   /** Stops everything and stores the rooms, whatever fails meanwhile; the first failure is thrown afterwards. */
   close(): Promise<void>;

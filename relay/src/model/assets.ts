@@ -62,7 +62,7 @@ export interface AssetTransfers {
   cleanUp(): void;
   /** Starts or stops serving attachments to another member of the group. */
   meshConnectionChanged(connection: GroupPeerConnection, online: boolean): void;
-  /** Resolves when another computer has what this one alone had, or when nobody asks for it. */
+  /** Resolves when no other computer of the group loads attachments from here any more. */
   handOver(): Promise<void>;
   /** For the windows of this desktop. */
   readonly windows: WindowAttachments;

@@ -59,7 +59,6 @@ export function createAssetTransfers(relay: Omit<RelayState, "assets">): AssetTr
     relay,
     uploads,
     links: new Map(),
-    onlyHere: new Set(),
     loading: new Map(),
     relayed: new Set(),
   };
@@ -228,7 +227,6 @@ async function handleInTurn(
       const stored = await finishSecureAssetUpload(uploads, findUpload(transfers, transferId));
       const { assetId, sha256, created } = stored;
       receiver.send({ type: "asset:upload:complete", transferId, assetId, sha256, created });
-      if (created) state.group.onlyHere.add(assetId);
       return announceAsset(state.group, room, stored);
     }
     case "asset:transfer:cancel":

@@ -1,4 +1,4 @@
-import { writeFile } from "node:fs/promises";
+import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { countAssetChunks, SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
@@ -174,17 +174,19 @@ test("what arrives damaged doesn't stay", async () => {
   await expect(reader.client.download("asset")).rejects.toThrow("not_found: Attachment not found.");
 });
 
-test("a computer that is switched off first hands over what nobody else has, and waits for nothing else", async () => {
-  const isWaiting = () => Promise.race([first.relay.assets.handOver().then(() => false), setImmediate(true)]);
+test("a computer that is switched off goes on until each of the others has what it loads, whoever had it before", async () => {
+  await first.client.upload("t", CONTENT);
+  await first.relay.assets.handOver(); // nobody is there
+  link(second, first);
+  await second.client.download("asset", 8);
   link(reader, first);
-  await first.client.upload("t", CONTENT, { assetId: "asset-preview" });
-  expect(await isWaiting()).toBe(false);
-  await first.client.upload("u", CONTENT);
-  expect(await isWaiting()).toBe(true);
   const handedOver = first.relay.assets.handOver();
-  expect(CONTENT.equals(await reader.client.download("asset", 8))).toBe(true);
+  const loaded = reader.client.download("asset", 8);
   await handedOver;
-  expect(await isWaiting()).toBe(false);
+  expect(await readdir(reader.folder)).toContain("asset.json");
+  expect(CONTENT.equals(await loaded)).toBe(true);
+  first.room.document.live.attachments = [];
+  expect(await Promise.race([first.relay.assets.handOver(), setImmediate("waits")])).toBeUndefined();
 });
 
 test("a computer loads what a note holds as soon as another one has it, and nothing else", async () => {

@@ -47,8 +47,6 @@ export interface GroupAssets {
   readonly relay: Pick<RelayState, "rooms" | "group" | "assetStore" | "closing">;
   readonly uploads: AssetUploads;
   readonly links: Map<GroupPeerConnection, GroupAssetLink>;
-  /** Ids of what clients have brought here, until another computer of the group has loaded it. */
-  readonly onlyHere: Set<string>;
   /** What this computer loads for itself, under its lock keys. */
   readonly loading: Map<string, Promise<Loaded>>;
   /** What it passes on or loads: one set for each client that is there, and for each such load. */

@@ -44,7 +44,6 @@ export function serveMember(
 async function hearOfAsset(assets: GroupAssets, link: GroupAssetLink, assetId: string): Promise<void> {
   const room = findGroupRoom(assets);
   if (!room || !isToComputer(assets, link)) return;
-  assets.onlyHere.delete(assetId);
   if (!collectDurableAssetIds(room).has(assetId)) return;
   const stored = await findStoredAsset(assets.relay.assetStore, room.code, assetId);
   if (stored === "missing") await loadAsset(assets, room, assetId);

@@ -41,7 +41,7 @@ export async function openPersistence(
   // The first change is noted before the first write makes the folder.
   await mkdir(dirname(stateFile), { recursive: true }).catch(() => {});
   const isOutdated = (name: string) =>
-    isInterruptedWrite(name) || (stored.lastChange !== undefined && isFormerLog(name));
+    isInterruptedWrite(name) || (!stored.needsFormerLog && isFormerLog(name));
   await removeLeftovers(
     dirname(stateFile),
     (name) => name.startsWith(`${basename(stateFile)}.`) && isOutdated(name),

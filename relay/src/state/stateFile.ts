@@ -29,6 +29,8 @@ export const createChangeName = (): string => randomBytes(9).toString("base64url
 export interface StoredRooms {
   readonly rooms: Map<string, RelayRoom>;
   readonly lastChange?: string | undefined;
+  /** An earlier version has written the state file: so its own log still counts. */
+  readonly needsFormerLog?: boolean;
 }
 
 /** The text of the state file for rooms as `findStorable` gives them. */
@@ -87,11 +89,12 @@ export async function loadRooms(
     await writeMigrationBackup(stateFile, text, state.version);
 
   const path = changeLogOf(stateFile);
-  const paths = state.lastChange === undefined ? [formerLogPath(stateFile, text ?? ""), path] : [path];
+  const needsFormerLog = state.lastChange === undefined;
+  const paths = needsFormerLog ? [formerLogPath(stateFile, text ?? ""), path] : [path];
   const logs = await Promise.all(paths.map((log) => readLog(log, files)));
   const followed = followLog(state, logs.map((log) => log.text).join("\n"));
   const rooms = new Map(followed.rooms.map((room) => [room.code, readStoredRoom(room, now)]));
-  if (logs.every(({ isWhole }) => isWhole)) return { rooms, lastChange: followed.lastChange };
+  if (logs.every(({ isWhole }) => isWhole)) return { rooms, lastChange: followed.lastChange, needsFormerLog };
   // Nothing can follow there. What could be read is stored first, and the rest may still be of use to somebody.
   await persistRooms(stateFile, rooms, files);
   for (const [index, { isWhole }] of logs.entries())

@@ -7,6 +7,7 @@ import { historyEntry, liveDocument } from "../../../packages/protocol/test/docu
 import { note } from "../../../packages/protocol/test/note/samples.js";
 import { hashDeviceCredential } from "../../src/model/credentials.js";
 import { ChangeLog } from "../../src/state/changeLog.js";
+import { openPersistence } from "../../src/state/persistence.js";
 import { loadRooms } from "../../src/state/stateFile.js";
 import { createTestState } from "../support/context.js";
 
@@ -86,7 +87,12 @@ test("what an earlier version had noted for this very text of the file when it w
   room.revokedDeviceIds = new Set(["lost"]);
   changeLog.note(stored.rooms);
   await changeLog.close();
-  expect((await loadRooms(stateFile)).rooms.get("123456")).toEqual(room);
+  // Each start tidies up.
+  for (let start = 0; start < 2; start++) {
+    const loaded = await loadRooms(stateFile);
+    expect(loaded.rooms.get("123456")).toEqual(room);
+    await openPersistence(stateFile, loaded);
+  }
 });
 
 const failReading = (isBlocked: (name: string) => boolean, readable = 0): FileSystem => ({

@@ -235,6 +235,16 @@ test.each(["a", ""])(
   },
 );
 
+test("after a pin was restored by hand, the next undo takes back what was done before that pin", () => {
+  const { board, room, textsOf } = open("a", "b");
+  write(board, "id of a", () => "changed");
+  write(board, "id of b", (text) => `${text}!`);
+  deletePins(board, ["id of b"]);
+  restoreHistoryPinToBoard(board, room.history[0]!);
+  undoBoardChange(board);
+  expect(textsOf()).toEqual(["a", "b!"]);
+});
+
 test("a blank pin takes no place in the history, and comes back all the same", () => {
   const { board, room, textsOf } = open("", "a");
   deletePins(board, ["id of ", "id of a"]);

@@ -150,9 +150,13 @@ function restoreOrder(current: readonly string[], wanted: readonly string[]): re
  */
 export function forgetDeletion({ done, undone }: BoardHistory, entry: AutoDeletedNote): BoardHistory {
   const isIt = ({ id, historyId }: PinChange) => historyId === entry.id || id === entry.note.id;
-  const forget = (step: BoardStep): BoardStep =>
-    step.pins.some(isIt) ? { ...step, pins: step.pins.filter((change) => !isIt(change)) } : step;
-  return { done: done.map(forget), undone: undone.map(forget) };
+  const forget = (step: BoardStep): BoardStep[] => {
+    const pins = step.pins.filter((change) => !isIt(change));
+    if (pins.length === step.pins.length) return [step];
+    // An undo of nothing would be a key that does nothing.
+    return pins.length === 0 ? [] : [{ ...step, pins }];
+  };
+  return { done: done.flatMap(forget), undone: undone.flatMap(forget) };
 }
 
 /** The history of pins that came back under new ids. */

@@ -81,13 +81,12 @@ export function recordChange(
   record: ChangeRecord,
 ): NoteHistory {
   const next = createOwnChange(change, record);
-  const own = [...history.own, next];
   const continued = findContinuedStep(history, change, record);
   return {
     ...history,
     own: continued
-      ? joinSteps(own, continued, next)
-      : joinSurplus(own, MAX_STEPS, ({ kind }) => kind === next.kind),
+      ? joinSteps([...history.own, next], continued, next)
+      : [...makeRoom(history.own, MAX_STEPS, ({ kind }) => kind === next.kind), next],
     undone: [],
   };
 }
@@ -144,8 +143,7 @@ export function recordOthersChange(
   known?: readonly TextRun[],
 ): NoteHistory {
   const { before, localAfter } = entry;
-  // There is room for one more: the oldest would be forgotten.
-  const others = appendEditHistoryEntry(joinSurplus(history.others, MAX_EDIT_HISTORY_ENTRIES - 1), entry);
+  const others = appendEditHistoryEntry(makeRoom(history.others, MAX_EDIT_HISTORY_ENTRIES), entry);
   if (before.text === localAfter.text) return { ...history, others };
   const isTrue = known && holdsRuns(known, before.text, localAfter.text);
   const kept = isTrue ? known : findKeptRuns(before, localAfter);
@@ -328,14 +326,17 @@ function joinSteps<Step extends NoteChange>(all: readonly Step[], first: Step, s
   ];
 }
 
-/** Of too many steps that count, joins the two between which the least stood that is lost with that, the oldest first. */
-function joinSurplus<Step extends NoteChange>(
+/**
+ * Room for one more of the steps that count, which stays a step of its own. Where there are as many as there may be, joins
+ * the two between which the least stood that is lost with that, the oldest first.
+ */
+function makeRoom<Step extends NoteChange>(
   all: readonly Step[],
   most: number,
   counts: (step: Step) => boolean = () => true,
 ): readonly Step[] {
   const steps = all.filter(counts);
-  if (steps.length <= most) return all;
+  if (steps.length < most) return all;
   const losses = steps.slice(1).map((second, index) => countLost(steps[index]!, second));
   const least = losses.indexOf(Math.min(...losses));
   return joinSteps(all, steps[least]!, steps[least + 1]!);

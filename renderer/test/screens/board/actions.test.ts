@@ -342,6 +342,14 @@ test("however much is written in a pin, what it replaced comes back, and what wa
   expect([...undone].slice(-2)).toEqual(["original", "b,original"]);
 });
 
+test("what was written last is taken back by itself, however much was moved before", () => {
+  const { board, textsOf } = open("a");
+  for (let step = 1; step <= 100; step++) move(board, "id of a", step);
+  for (const word of [" one", " two", " three"]) write(board, "id of a", (text) => text + word);
+  undoBoardChange(board);
+  expect(textsOf()).toEqual(["a one two"]);
+});
+
 test("what was written in a pin that somebody deletes meanwhile is in the history, once", () => {
   const { board, room, receive } = open("a", "b");
   board.change(openPinInPlace("id of a"));

@@ -165,6 +165,25 @@ it("a word is one step, and however much is written after it, no text that someb
   expect(cleared.note.text).toBe("The shared note");
 });
 
+it("what was done last is taken back by itself, however often something was replaced before", () => {
+  const opened = openEditing({ text: "0", drawings: [line("0")] });
+  const drawStep = (change: Parameters<typeof opened.change>[0]) => {
+    opened.editing.beginDrawing();
+    opened.change(change, "continued");
+  };
+  for (let step = 1; step <= 120; step++) {
+    opened.change(write(0, String(step % 10), 1));
+    drawStep((note) => ({ ...note, drawings: [line(String(step))] })); // as the eraser does
+  }
+  for (const letter of " one two") opened.type(letter);
+  for (const id of ["first", "second"]) drawStep(draw(id));
+  opened.editing.undo();
+  expect(contentOf(opened.note).drawings).toEqual(["120", "first"]);
+  opened.editing.undo();
+  opened.editing.undo();
+  expect(opened.note.text).toBe("0 one ");
+});
+
 it("undo begins with what was done here; what arrived from elsewhere comes after it, a stroke in one step", () => {
   const opened = openEditing({ text: "note" });
   opened.change(write(4, "!"));

@@ -73,11 +73,12 @@ export function describeStep(
 export function recordStep({ done }: BoardHistory, step: BoardStep, isContinued = false): BoardHistory {
   const newest = done.at(-1);
   const extended = isContinued && newest ? joinWriting(newest, step) : null;
-  return { done: extended ? [...done.slice(0, -1), extended] : limitSteps([...done, step]), undone: [] };
+  return { done: extended ? [...done.slice(0, -1), extended] : [...makeRoom(done), step], undone: [] };
 }
 
-function limitSteps(steps: readonly BoardStep[]): readonly BoardStep[] {
-  if (steps.length <= MAX_STEPS) return steps;
+/** Room for one more, which stays a step of its own. */
+function makeRoom(steps: readonly BoardStep[]): readonly BoardStep[] {
+  if (steps.length < MAX_STEPS) return steps;
   for (const [index, second] of steps.slice(1).entries()) {
     const joined = joinWriting(steps[index]!, second, 0);
     if (joined) return steps.toSpliced(index, 2, joined);

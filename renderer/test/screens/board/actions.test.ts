@@ -383,8 +383,12 @@ test("pins that arrive get a free place near the newest one and are shown; who h
   expect([board.getState().selection, board.viewport.view]).toEqual([["id of a"], view]);
   expect(board.getState().positions.has("second")).toBe(true);
 
+  board.change({ ...NOTHING_SELECTED, panel: "search" });
+  receive((pins) => [...pins, createPin("found", "found", { updatedAt: 3500 })]);
+  expect(board.viewport.view, "of somebody who searches").toEqual(view);
+
   // Nor does the board go to a pin that the filter hides.
-  board.change({ ...NOTHING_SELECTED, filter: ["yellow"] });
+  board.change({ panel: null, filter: ["yellow"] });
   receive((pins) => [...pins, createPin("third", "third", { updatedAt: 4000, color: "blue" })]);
   expect(board.viewport.view).toEqual(view);
 });

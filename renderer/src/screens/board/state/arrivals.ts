@@ -9,12 +9,12 @@ import { cardOf, lookAtCard } from "./extent.js";
 
 /**
  * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them. Whoever has
- * selected something is at work there: that stays in view, and what the keys mean is always their own choice.
+ * selected something, or searches, is at work there: that stays in view, and what the keys mean is always their own choice.
  */
 export function placeArrivedPins(board: Board): void {
   const { host, document } = board;
   if (!host.isSynchronized && host.primaryJournalArrivalRevision === 0) return;
-  const { positions, sizes, isManual, selection } = board.getState();
+  const { positions, sizes, isManual, selection, panel } = board.getState();
   const known = board.knownPinIds;
   board.knownPinIds = new Set(document.pins.map(({ id }) => id));
   const isFirst = !board.hasSeenFirstSync;
@@ -38,7 +38,8 @@ export function placeArrivedPins(board: Board): void {
   ];
   board.change({ positions: placed, order, isManual: true });
   const newest = findNewestPin(arrived.filter((pin) => board.visiblePins.includes(pin)));
-  if (newest && selection.length === 0) lookAtCard(board, cardOf(board, newest));
+  const isAtWork = selection.length > 0 || panel === "search";
+  if (newest && !isAtWork) lookAtCard(board, cardOf(board, newest));
 }
 
 /**

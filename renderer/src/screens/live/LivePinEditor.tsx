@@ -20,6 +20,7 @@ import { SavedPinHeader } from "./savedPin/SavedPinHeader.js";
 import { LiveTray } from "./toolbar/LiveTray.js";
 import { useToolbarModes } from "./toolbar/useToolbarModes.js";
 import { useAutoDelete } from "./useAutoDelete.js";
+import { useLeftNote } from "./useLeftNote.js";
 import { useLiveNote } from "./useLiveNote.js";
 import { useNextNote } from "./useNextNote.js";
 import { useSavePin } from "./useSavePin.js";
@@ -135,7 +136,9 @@ export function LivePinEditor(props: LivePinEditorProps) {
   );
 
   // Another note begins plain, with the caret in it.
+  const goBack = useLeftNote(props.left, open, props.renamedNotes);
   useNextNote(note.id, props.renamedNotes, () => {
+    if (goBack()) return;
     resetFormatting();
     editor.current?.setScrollTop(0);
     if (!isDrawing && overlay === null && error === null) editor.current?.focusAtEnd();

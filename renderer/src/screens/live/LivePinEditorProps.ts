@@ -1,9 +1,10 @@
 import type { KeptTexts, LiveDocument, NuvrelNote, PairingGroupState } from "@vantorel/protocol";
-import type { ReactNode } from "react";
+import type { ReactNode, RefObject } from "react";
 import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
 import type { DocumentChange, LateChange } from "../content/noteChanges.js";
 import type { DesktopPreferences } from "../settings/preferences.js";
 import type { ReportEditing } from "./useEditingReports.js";
+import type { LeftNote } from "./useLeftNote.js";
 
 /** What the main window gives to the screen of the live note, most of it from its session. */
 export interface LivePinEditorProps {
@@ -12,6 +13,8 @@ export interface LivePinEditorProps {
   deviceId: string;
   assetToken: string | null;
   document: LiveDocument;
+  /** Outlasts the screen, which fills it when it goes. */
+  left: RefObject<LeftNote | null>;
   /** Former ids of notes, with the present ones. */
   renamedNotes?: ReadonlyMap<string, string>;
   /** What the document has of the texts that stood there before, where comparing can't tell. */

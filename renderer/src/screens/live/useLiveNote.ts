@@ -34,6 +34,7 @@ export function useLiveNote(
     renamedNotes,
     tool,
     undoes: isDrawing ? "drawing" : undefined,
+    former: props.left.current?.editing,
     write: (next, previous) => edits.write(next, previous, { clientId, isSuspended: isDrawing, layout }),
     onSelect,
     content: {

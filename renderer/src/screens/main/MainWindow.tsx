@@ -1,9 +1,10 @@
 import type { PairingGroupState } from "@vantorel/protocol";
-import { lazy, Suspense, useEffect, useLayoutEffect } from "react";
+import { lazy, Suspense, useEffect, useLayoutEffect, useRef } from "react";
 import { knownDeviceKey } from "../../sync/devices/knownDevices.js";
 import { changeDeletedNote } from "../content/changeDeletedNote.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
 import { LivePinEditor } from "../live/LivePinEditor.js";
+import type { LeftNote } from "../live/useLeftNote.js";
 import { PairingScreen } from "../pairing/PairingScreen.js";
 import { SuccessSign } from "./SuccessSign.js";
 import { usePairing } from "./usePairing.js";
@@ -21,6 +22,7 @@ export function MainWindow() {
   const pairing = usePairing(preferences.deviceName, (deviceName) => changePreferences({ deviceName }));
   const { session, screen } = pairing;
   const { deviceId, document, setDocument } = session;
+  const left = useRef<LeftNote>(null);
 
   // Whoever is writing in a note that others save ends the sentence there, and not in the next one. Nobody else sees it: its
   // buttons would lie for a moment where he presses those of the live note.
@@ -59,6 +61,7 @@ export function MainWindow() {
         deviceId={deviceId}
         assetToken={session.assetToken}
         document={document}
+        left={left}
         renamedNotes={session.renamedNotes}
         keptTexts={session.keptTexts}
         autoClearPresentationDeadline={session.autoClearPresentationDeadline}

@@ -32,13 +32,16 @@ const CONTENT = ["text", "richText", "attachments", "drawings"] as const;
 /** What is done to the open note, and the way back. */
 export class NoteEditing {
   #note: NuvrelNote;
-  #history: NoteHistory = EMPTY_HISTORY;
+  #history: NoteHistory;
 
+  /** `former`: the same on a screen that is gone. What can be taken back there can be here. */
   constructor(
     note: NuvrelNote,
     readonly host: () => NoteEditingHost,
+    former?: NoteEditing,
   ) {
-    this.#note = note;
+    this.#note = former ? former.#note : note;
+    this.#history = former ? former.#history : EMPTY_HISTORY;
   }
 
   canUndo(only?: UndoableChanges): boolean {

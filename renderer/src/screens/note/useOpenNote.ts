@@ -29,6 +29,8 @@ export interface OpenNoteHost {
   /** What an undo takes back; everything when absent. */
   undoes?: UndoableChanges | undefined;
   write: NoteEditingHost["write"];
+  /** What was done on the screen before. */
+  former?: NoteEditing | undefined;
   /** An attachment or a drawing was selected. It has a menu of its own, which needs the place of others. */
   onSelect: () => void;
   content: Omit<PinContentHost, "note" | "editor" | "paper" | "isHidden" | "onResize">;
@@ -49,7 +51,7 @@ export function useOpenNote({ note, keptText, renamedNotes, tool, undoes, ...hos
     showTextLimit: () => editor.current?.showTextLimit(),
     dropRefused,
   };
-  const [editing] = useState(() => new NoteEditing(note, () => latest.current));
+  const [editing] = useState(() => new NoteEditing(note, () => latest.current, host.former));
   useLayoutEffect(
     () => editing.receive(note, keptText, renamedNotes),
     [editing, note, keptText, renamedNotes],

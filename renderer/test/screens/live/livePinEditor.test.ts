@@ -296,6 +296,26 @@ it("Escape leads back from another device's code to one's own, and from there to
   await page.locator("[role=textbox]:focus").waitFor();
 });
 
+it("who adds a device and comes back is where he was in a long note, and can take back what he wrote", async () => {
+  const place = () =>
+    page.locator("[role=textbox]:focus").evaluate((text) => {
+      const line = (node: Node | null) => node?.parentElement?.closest("[dir=auto]")?.textContent;
+      const { anchorNode, anchorOffset } = getSelection()!;
+      return { line: line(anchorNode), anchorOffset, scrollTop: text.scrollTop };
+    });
+  await page.keyboard.insertText(Array.from({ length: 60 }, (_, line) => `line ${line}`).join("\n"));
+  for (let line = 0; line < 30; line++) await page.keyboard.press("ArrowUp");
+  await page.keyboard.type("!");
+  const before = await place();
+  expect(before.scrollTop).toBeGreaterThan(0);
+  await button("Open connected devices").click();
+  await button("Add device").click();
+  await button("Back to Vantorel").click();
+  await expect.poll(place).toEqual(before);
+  await page.keyboard.press("Control+z");
+  await expect.poll(async () => (await place()).line).toBe(before.line!.replace("!", ""));
+});
+
 it("the time for clearing the note runs again after a window that was killed while somebody drew", async () => {
   const hasDeadline = () =>
     page.evaluate(() => Object.values(localStorage).some((text) => /"autoClearDeadline":\d/.test(text)));

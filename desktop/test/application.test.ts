@@ -213,7 +213,7 @@ test("a page that has left the entry page is refused on every channel", async ()
   const answers = await liveNote.evaluate(`(async () => {
     const rect = { x: 0, y: 0, width: 1, height: 1 };
     const calls = [
-      ...["readText", "readMedia"].map((name) => nuvrelClipboard[name]()),
+      ...["readText", "readHtml", "readMedia"].map((name) => nuvrelClipboard[name]()),
       nuvrelClipboard.writeText(""), nuvrelClipboard.writePng("data:image/png;base64,"), nuvrelClipboard.captureRect(rect),
       nuvrelDesktopSession.sandboxPairingRequired(), nuvrelDesktopSession.keepStoredRecords(),
       nuvrelDesktopSettings.resetApp(), nuvrelDesktopSettings.setAlwaysOnTop(true),

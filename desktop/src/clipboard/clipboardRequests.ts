@@ -12,6 +12,11 @@ export const createClipboardRequests = (clipboard: Clipboard) =>
       const text = await clipboard.readText();
       return isSafeClipboardText(text) ? text : "";
     },
+    "nuvrel:clipboard-read-html": async () => {
+      if (!(await clipboard.formats()).includes("text/html")) return "";
+      const html = new TextDecoder().decode(await clipboard.read("text/html"));
+      return isSafeClipboardText(html) ? html : "";
+    },
     "nuvrel:clipboard-read-media": () => readClipboardMedia(clipboard),
     "nuvrel:clipboard-write-text": async (_sender, text) => {
       if (!isSafeClipboardText(text)) return false;

@@ -68,10 +68,11 @@ test("without copied files the copied picture is pasted, also when it comes a mo
 test("text and pictures beyond the limits are neither read nor written", async () => {
   const window = new FakeWindow({ bounds: { width: 100, height: 100 } });
   const long = "x".repeat(1_000_001);
-  const clipboard = fakeClipboard({ "text/plain": long });
+  const clipboard = fakeClipboard({ "text/plain": long, "text/html": long });
   const requests = createClipboardRequests(clipboard);
   const dataUrl = (bytes: Buffer) => `data:image/png;base64,${bytes.toString("base64")}`;
   expect(await requests["nuvrel:clipboard-read-text"]()).toBe("");
+  expect(await requests["nuvrel:clipboard-read-html"]()).toBe("");
   expect(await requests["nuvrel:clipboard-write-text"](window, long)).toBe(false);
   expect(await requests["nuvrel:clipboard-write-png"](window, dataUrl(png(20_000, 10)))).toBe(false);
   expect(await requests["nuvrel:clipboard-capture-rect"](window, { x: 200, y: 0, width: 9, height: 9 })).toBe(

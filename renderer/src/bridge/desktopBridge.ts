@@ -79,6 +79,8 @@ export interface ClipboardMedia {
 /** Content beyond the limits is never an error: reading gives nothing, writing answers false. */
 export interface ClipboardBridge {
   readText(): Promise<string>;
+  /** For what has no plain text. */
+  readHtml(): Promise<string>;
   /** The copied files, else the copied picture. */
   readMedia(): Promise<ClipboardMedia[]>;
   writeText(text: string): Promise<boolean>;
@@ -192,6 +194,7 @@ export const CHANNELS = {
   "nuvrel:secure-peer-summary": channel<SecurePeersBridge["summary"]>(),
   "nuvrel:secure-local-profile": channel<SecurePeersBridge["localProfile"]>(),
   "nuvrel:clipboard-read-text": channel<ClipboardBridge["readText"]>(),
+  "nuvrel:clipboard-read-html": channel<ClipboardBridge["readHtml"]>(),
   "nuvrel:clipboard-read-media": channel<ClipboardBridge["readMedia"]>(),
   "nuvrel:clipboard-write-text": channel<ClipboardBridge["writeText"]>(),
   "nuvrel:clipboard-write-png": channel<ClipboardBridge["writePng"]>(),
@@ -259,6 +262,7 @@ export function createWindowBridge(scope: WindowScope, platform: string): Deskto
     },
     nuvrelClipboard: {
       readText: () => request("nuvrel:clipboard-read-text"),
+      readHtml: () => request("nuvrel:clipboard-read-html"),
       readMedia: () => request("nuvrel:clipboard-read-media"),
       writeText: async (text) =>
         isText(text, MAX_CLIPBOARD_TEXT_LENGTH) && request("nuvrel:clipboard-write-text", text),

@@ -14,6 +14,7 @@ export { copySvgRegionAsPng } from "./png/copySvgRegionAsPng.js";
 export { PNG_EXCLUDED } from "./png/pngExclusion.js";
 export { copyImageBlobAsPng, loadImageElement } from "./png/rasterize.js";
 // Text. The host owns the note, and passes what the toolbar reports on to the editor's handle.
+export { htmlToText } from "./text/clipboard/htmlToText.js";
 export { pasteIntoNote } from "./text/clipboard/pasteIntoNote.js";
 export { prefersText } from "./text/clipboard/prefersText.js";
 export {

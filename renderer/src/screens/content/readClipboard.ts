@@ -1,5 +1,5 @@
 import type { ClipboardMedia } from "../../bridge/desktopBridge.js";
-import { prefersText } from "../../editors/index.js";
+import { htmlToText, prefersText } from "../../editors/index.js";
 import { chooseMediaMimeType } from "../../media/index.js";
 
 /** What one pastes: files, or text, which may be empty. */
@@ -12,7 +12,7 @@ export async function readClipboard(): Promise<PastedContent> {
   // Only a picture has a type: copied files go by their names.
   if (media?.some(({ mimeType }) => mimeType === "")) return { files };
   const pictures = files.length > 0 ? files : await readClipboardImages().catch(() => []);
-  const text = await readText().catch(() => "");
+  const text = (await readText().catch(() => "")) || (await readPage().catch(() => ""));
   return pictures.length > 0 && !prefersText(text, pictures) ? { files: pictures } : { text };
 }
 
@@ -25,6 +25,10 @@ export function clipboardMediaToFile({ name, mimeType, data }: ClipboardMedia): 
 }
 
 const readText = (): Promise<string> => (globalThis.nuvrelClipboard ?? navigator.clipboard).readText();
+
+/** The text of what another program copied only as HTML. */
+const readPage = async (): Promise<string> =>
+  htmlToText((await globalThis.nuvrelClipboard?.readHtml()) ?? "");
 
 async function readClipboardImages(): Promise<File[]> {
   const items = await navigator.clipboard.read();

@@ -20,13 +20,13 @@ const text = () => page.evaluate(() => window.pinContent.note.text);
 const calls = () => page.evaluate(() => window.pinContent.calls);
 
 /** Puts something on the desktop's clipboard and pastes it; names without a type are copied files. */
-const paste = (clipboard: { text?: string; media?: { name: string; mimeType?: string }[] }) =>
-  page.evaluate(async ({ text = "", media = [] }) => {
+const paste = (clipboard: { text?: string; html?: string; media?: { name: string; mimeType?: string }[] }) =>
+  page.evaluate(async ({ text = "", html = "", media = [] }) => {
     const canvas = new OffscreenCanvas(320, 240);
     canvas.getContext("2d")!.fillRect(0, 0, 320, 240);
     const data = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
     const items = media.map(({ name, mimeType = "" }) => ({ name, mimeType, data }));
-    const bridge = { readText: async () => text, readMedia: async () => items };
+    const bridge = { readText: async () => text, readHtml: async () => html, readMedia: async () => items };
     Object.assign(globalThis, { nuvrelClipboard: bridge });
     await window.pinContent.content.pasteIntoPin();
   }, clipboard);
@@ -54,6 +54,7 @@ describe("pasting", () => {
       "\uFFFC",
       [picture.name],
     ],
+    ["the text of a page that has no other", { html: "<p>milk &amp; <b>tea</b></p>" }, "milk & tea", []],
     ["nothing from an empty clipboard", {}, "", []],
   ])("takes %s", async (_, clipboard, expected, names) => {
     await paste(clipboard);

@@ -26,7 +26,8 @@ const prepare = (room: RelayRoom, message: RelayMessage): Outgoing => ({
 });
 
 function addKeptTexts(room: RelayRoom, message: RelayMessage, shown: LiveDocument | undefined): RelayMessage {
-  if (message.type !== "document:updated") return message;
+  // Who catches up may get it while the room has a next one already, which waits for the group: nobody knows its letters then.
+  if (message.type !== "document:updated" || message.document !== room.document) return message;
   const { document, updatedBy } = message;
   const author = shown ? undefined : room.clients.get(updatedBy);
   const known = shown

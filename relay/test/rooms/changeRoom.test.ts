@@ -28,6 +28,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   cancelScheduledPersistence(relay);
+  await relay.persistence!.changes.close();
   await folder.remove();
 });
 
@@ -66,7 +67,9 @@ test.each(CHANGES)("%s is on the disk when clients hear of it", (_, change) => {
   });
   const { socket } = addClient(room, "one", "device");
   const stateFolder = join(folder.path, "state");
-  let heard = 0;
+  // Compared at the end: the timer would only log a failure.
+  const heard: [name: string, value: unknown][] = [];
+  const stored: typeof heard = [];
   socket.send = (text) => {
     const message: RelayMessage = JSON.parse(text.toString());
     const disk = readdirSync(stateFolder)
@@ -75,12 +78,13 @@ test.each(CHANGES)("%s is on the disk when clients hear of it", (_, change) => {
     const [told] = JSON.parse(disk.slice(disk.lastIndexOf("\n"))).rooms;
     for (const name of ["document", "group", "autoDeletedNotes"] as const)
       if (name in message) {
-        heard++;
-        expect(told[name]).toEqual((message as Record<string, unknown>)[name]);
+        heard.push([name, (message as Record<string, unknown>)[name]]);
+        stored.push([name, told[name]]);
       }
   };
   change(room);
-  expect(heard).toBeGreaterThan(0);
+  expect(heard).not.toEqual([]);
+  expect(stored).toEqual(heard);
 });
 
 test.each([

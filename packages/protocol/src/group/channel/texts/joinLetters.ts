@@ -71,7 +71,7 @@ export function joinLetters(current: Letters, incoming: Letters): TextPiece[] {
 }
 
 /** Whose letters they are. Before that stands since when he has had the name, or in which note. */
-const writerOf = (author: string): string => author.replace(/^\w+(:\d+)?[: ]/, "");
+const writerOf = (author: string): string => author.replace(/^(\w{16}(:\d+)?|\d+)[: ]/, "");
 
 /** Who has corrected a typing error goes on in his word too, with a later number than the very next. */
 function goesFirst(theirs: Stretch, ours: Stretch, previous: Stretch | undefined): boolean {

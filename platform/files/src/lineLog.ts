@@ -1,10 +1,11 @@
 import {
   closeSync,
-  ftruncateSync,
   openSync,
   readSync,
   renameSync,
+  rmSync,
   statSync,
+  truncateSync,
   writeFileSync,
   writeSync,
 } from "node:fs";
@@ -45,8 +46,8 @@ export class LineLog {
       // A disk that is nearly full takes a part and says nothing. With the rest it tells the reason.
       for (let written = 0; written < text.length; ) written += writeSync(file, text, written);
     } catch (error) {
-      // That part would take the place of the next line.
-      ftruncateSync(file, length);
+      // That part would take the place of the next line. Windows shortens no file that was opened to append.
+      truncateSync(this.path, length);
       throw error;
     }
   }
@@ -71,14 +72,17 @@ export class LineLog {
 
   /** Forgets all up to that length: the other file has it. */
   dropUntil(length: number): void {
-    const file = this.#open();
     const left = Buffer.alloc(this.length - length);
-    if (left.length === 0) ftruncateSync(file, 0);
+    if (left.length === 0) writeFileSync(this.path, left, { mode: PRIVATE_FILE_MODE });
     else {
-      readSync(file, left, 0, left.length, length);
+      readSync(this.#open(), left, 0, left.length, length);
       const temporary = temporaryPath(this.path);
-      writeFileSync(temporary, left, { mode: PRIVATE_FILE_MODE, flush: true });
-      renameSync(temporary, this.path);
+      try {
+        writeFileSync(temporary, left, { mode: PRIVATE_FILE_MODE, flush: true });
+        renameSync(temporary, this.path);
+      } finally {
+        rmSync(temporary, { force: true }); // gone already after a rename
+      }
       this.#hasNewName = true;
     }
     this.close();

@@ -24,6 +24,7 @@ import {
 import { redoBoardChange, undoBoardChange } from "../../../src/screens/board/state/undoBoard.js";
 import {
   arrangeNewestFirst,
+  changeSearch,
   fitAllPins,
   followSearch,
   revealResult,
@@ -75,7 +76,7 @@ test("Enter in the search goes to a result that is out of sight, and from one th
   board.viewport.scrollTo(7000, 7000);
   const find = () => {
     followSearch(board, 1);
-    return board.getState().resultIndex;
+    return board.resultIndex;
   };
   expect([find(), find(), find()]).toEqual([0, 1, 0]);
 });
@@ -384,8 +385,9 @@ test("pins that arrive get a free place near the newest one and are shown; who h
   expect(board.getState().positions.has("second")).toBe(true);
 
   board.change({ ...NOTHING_SELECTED, panel: "search" });
-  receive((pins) => [...pins, createPin("found", "found", { updatedAt: 3500 })]);
-  expect(board.viewport.view, "of somebody who searches").toEqual(view);
+  changeSearch(board, { query: "a" });
+  receive((pins) => [...pins, createPin("found", "a as well", { updatedAt: 3500 })]);
+  expect([board.viewport.view, board.currentResult?.id, board.resultIndex]).toEqual([view, "id of a", 1]);
 
   // Nor does the board go to a pin that the filter hides.
   board.change({ panel: null, filter: ["yellow"] });

@@ -7,7 +7,7 @@ import { useBoardScreen } from "../BoardContext.js";
 import { percentToZoom } from "../geometry/zoom.js";
 import type { BoardPanel, BoardState } from "../state/boardState.js";
 import { createNewPin } from "../state/pinActions.js";
-import { fitAllPins, followSearch, revealResult } from "../state/viewActions.js";
+import { changeSearch, fitAllPins, followSearch, revealResult } from "../state/viewActions.js";
 import styles from "./panels.module.css";
 
 /** What one does with the whole board, at its top left and right. */
@@ -90,7 +90,7 @@ function SearchField({ query }: { query: string }) {
         placeholder="Search"
         value={query}
         onChange={({ currentTarget }) => {
-          board.change({ query: currentTarget.value, resultIndex: 0 });
+          changeSearch(board, { query: currentTarget.value });
           window.clearTimeout(looking.current);
           looking.current = window.setTimeout(() => revealResult(board), LOOKS_AFTER);
         }}

@@ -5,7 +5,7 @@ import type { BoardState } from "../state/boardState.js";
 import { stepSearchResult } from "../state/viewActions.js";
 import styles from "./panels.module.css";
 
-export function SearchResults({ query, resultIndex }: BoardState) {
+export function SearchResults({ query }: BoardState) {
   const { board } = useBoardScreen();
   const isSearching = query.trim() !== "";
   const count = board.results.length;
@@ -15,7 +15,7 @@ export function SearchResults({ query, resultIndex }: BoardState) {
       {isSearching ? `${count} result${count === 1 ? "" : "s"}` : "Start typing to search"}
       {hasResults && (
         <span>
-          {Math.min(resultIndex, count - 1) + 1} of {count}
+          {board.resultIndex + 1} of {count}
         </span>
       )}
       <span className={styles.divider} />

@@ -172,11 +172,18 @@ export class Board {
     return this.#search(this.visiblePins, this.#state.query);
   }
 
+  get resultIndex(): number {
+    return Math.max(
+      0,
+      this.results.findIndex(({ id }) => id === this.#state.result),
+    );
+  }
+
   /** The result that one looks at; undefined unless something is searched for. */
   get currentResult(): NuvrelNote | undefined {
-    const { panel, query, resultIndex } = this.#state;
+    const { panel, query } = this.#state;
     if (panel !== "search" || query.trim() === "") return undefined;
-    return this.results[Math.min(resultIndex, this.results.length - 1)];
+    return this.results[this.resultIndex];
   }
 
   /** Where every pin lies, those that nobody has put anywhere included. */

@@ -29,7 +29,8 @@ export interface BoardState extends BoardLayout {
   /** The history's entry that is looked at. */
   readonly shownEntry: string | null;
   readonly query: string;
-  readonly resultIndex: number;
+  /** The pin that one looks at among those that were found; the first one when it isn't there. */
+  readonly result: string | null;
   /** Only pins of these colours are shown; all when there are none. */
   readonly filter: readonly NoteColor[];
   /** A sentence that says what went wrong. */
@@ -47,7 +48,7 @@ export const openBoardState = (layout: BoardLayout): BoardState => ({
   panel: null,
   shownEntry: null,
   query: "",
-  resultIndex: 0,
+  result: null,
   filter: [],
   error: null,
 });
@@ -85,6 +86,7 @@ export function renameInState(state: BoardState, names: ReadonlyMap<string, stri
     anchor: nameOfOne(state.anchor),
     editing: nameOfOne(state.editing),
     hovered: nameOfOne(state.hovered),
+    result: nameOfOne(state.result),
   };
 }
 

@@ -11,7 +11,7 @@ import {
 import { ZOOM_TOLERANCE } from "../viewport/BoardViewport.js";
 import { RESULTS_BOTTOM, ROOM_AROUND_PINS } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
-import { NOTHING_SELECTED } from "./boardState.js";
+import { type BoardState, NOTHING_SELECTED } from "./boardState.js";
 import { cardOf, findExtent, lookAt, lookAtCard } from "./extent.js";
 import { pushUndoSnapshot } from "./pinActions.js";
 
@@ -61,6 +61,12 @@ function middleOf({ viewport }: Board, { left, top, width, height }: PinPosition
   return { x: left + width / 2, y: top + Math.min(height / 2, seen) };
 }
 
+/** Looks at the first of the pins that are found now, also when others arrive before it. */
+export function changeSearch(board: Board, change: Partial<Pick<BoardState, "query" | "filter">>): void {
+  board.change(change);
+  board.change({ result: board.results[0]?.id ?? null });
+}
+
 /** Shows the current result where it lies out of sight or below the bars. */
 export function revealResult(board: Board): void {
   const card = findResultCard(board);
@@ -71,8 +77,7 @@ export function revealResult(board: Board): void {
 export function stepSearchResult(board: Board, delta: 1 | 0 | -1): void {
   const { results } = board;
   if (results.length === 0) return;
-  const current = Math.min(board.getState().resultIndex, results.length - 1);
-  board.change({ resultIndex: (current + delta + results.length) % results.length });
+  board.change({ result: results[(board.resultIndex + delta + results.length) % results.length]!.id });
   const card = findResultCard(board);
   if (card) board.viewport.glideTo(middleOf(board, card));
 }
@@ -91,7 +96,7 @@ export function followSearch(board: Board, delta: 1 | -1): void {
 export function toggleColourFilter(board: Board, color: NoteColor): void {
   const { filter } = board.getState();
   const others = filter.filter((other) => other !== color);
-  board.change({ resultIndex: 0, filter: others.length < filter.length ? others : [...filter, color] });
+  changeSearch(board, { filter: others.length < filter.length ? others : [...filter, color] });
   const [newest] = board.visiblePins;
   if (!newest || board.visiblePins.some((pin) => board.viewport.shows(cardOf(board, pin)))) return;
   fitAllPins(board);

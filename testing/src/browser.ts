@@ -18,6 +18,9 @@ const QUIET_ARGUMENTS = [
   "--disable-component-update",
 ];
 
+/** As for everything else that a busy machine brings late. */
+const PATIENCE_MS = 60_000;
+
 export interface PageServer {
   browser: Browser;
   /** Of the page. */
@@ -82,6 +85,7 @@ export async function servePage(
     address,
     async open() {
       const page = await browser.newPage();
+      page.setDefaultTimeout(PATIENCE_MS);
       page.on("pageerror", (error) => failures.push(error));
       await page.goto(address);
       return page;

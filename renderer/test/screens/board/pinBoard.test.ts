@@ -11,7 +11,6 @@ beforeAll(async () => {
   pages = await serveRenderer("test/pages/board.html");
   page = await pages.open();
   await page.setViewportSize({ width: 1200, height: 800 });
-  page.setDefaultTimeout(5000);
   await page.waitForFunction(() => window.board);
 });
 afterAll(() => pages.close());

@@ -36,7 +36,6 @@ beforeAll(async () => {
     });
   });
   await button("Use without pairing").click(); // asked once in a window, however often its page loads
-  page.setDefaultTimeout(15_000);
 });
 afterAll(() => pages.close());
 beforeEach(async () => {

@@ -116,8 +116,9 @@ const findRestoredPins = (
   sent: LiveDocument,
 ): NuvrelNote[] =>
   [...protectedRestoredPins].flatMap(([id, version]) => {
-    const isMissing = findNote(sent, id) && !findNote(startedFrom, id);
-    return (isMissing && documentHistory.get(version)?.pins.find((pin) => pin.id === id)) || [];
+    // They are protected for as long as they are saved, but only the last versions are known: so it's hardly ever looked for.
+    const restored = documentHistory.get(version)?.pins.find((pin) => pin.id === id);
+    return restored && findNote(sent, id) && !findNote(startedFrom, id) ? [restored] : [];
   });
 
 /**

@@ -57,10 +57,20 @@ export function changeRoom(
   schedulePersistence(relay);
 }
 
-/** Clients repeat all deletions that they know. As the same list, it isn't encoded for the disk with each letter. */
-function keepKnown(room: RelayRoom, { deletedPinIds, ...change }: Partial<RoomDocumentState>) {
-  const isNew = deletedPinIds && !hasSameItems([...room.deletedPinIds], [...deletedPinIds]);
-  return isNew ? { ...change, deletedPinIds } : change;
+/** With each letter come all deletions and restored pins. As the same lists, they aren't encoded for the disk with it. */
+function keepKnown(room: RelayRoom, change: Partial<RoomDocumentState>): Partial<RoomDocumentState> {
+  const { deletedPinIds = room.deletedPinIds, protectedRestoredPins = room.protectedRestoredPins } = change;
+  const hasDeleted = !hasSameItems([...room.deletedPinIds], [...deletedPinIds]);
+  const hasRestored = !hasSameItems(
+    [...room.protectedRestoredPins],
+    [...protectedRestoredPins],
+    hasSameItems,
+  );
+  return {
+    ...change,
+    deletedPinIds: hasDeleted ? deletedPinIds : room.deletedPinIds,
+    protectedRestoredPins: hasRestored ? protectedRestoredPins : room.protectedRestoredPins,
+  };
 }
 
 /** While the group is closed, the room goes on by itself: the first change parts them. */

@@ -16,7 +16,7 @@ import {
   deleteAutoDeletedNote,
   restoreAutoDeletedNote,
 } from "../../src/rooms/history.js";
-import { cancelScheduledPersistence, persistNow } from "../../src/state/persistence.js";
+import { cancelScheduledPersistence, noteChanges, persistNow } from "../../src/state/persistence.js";
 import { addClient, addRoom, createTestState } from "../support/context.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -85,6 +85,28 @@ test.each(CHANGES)("%s is on the disk when clients hear of it", (_, change) => {
   change(room);
   expect(heard).not.toEqual([]);
   expect(stored).toEqual(heard);
+});
+
+test("the disk isn't told of all deletions and restored pins again with each letter", () => {
+  const room = addRoom(relay, {
+    document: liveDocument({ pins: [note({ id: "restored" })], version: 7000 }),
+    protectedRestoredPins: new Map([["restored", 5]]),
+    deletedPinIds: new Set(["deleted"]),
+  });
+  addClient(room, "one", "device");
+  for (const text of ["M", "Mi"]) {
+    const live = { ...room.document.live, text };
+    const document = { ...room.document, live, active: live };
+    const request = { relay, room, clientId: "one" } as ClientRequest;
+    updateDocument(request, { type: "document:update", document } as MessageOf<"document:update">);
+    noteChanges();
+  }
+  const [first, second] = readFileSync(join(folder.path, "state", "relay.json.changes"), "utf8")
+    .split("\n")
+    .slice(-2)
+    .map((line) => Object.keys(JSON.parse(line).rooms[0]));
+  expect(first).toEqual(expect.arrayContaining(["deletedPinIds", "protectedRestoredPins"]));
+  expect(second).toEqual(["code", "notes", "notedTexts"]);
 });
 
 test.each([

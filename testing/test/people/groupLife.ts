@@ -364,11 +364,12 @@ class GroupLife {
   findWordFaults({ document, window }: Computer): string[] {
     const { autoDeletedNotes: history } = window.getState();
     const faults = this.marks.findFaults(document, history, true);
-    // Two who were writing on in a note that the timer has cleared bring back all of it, each for himself.
+    // Two who save or restore what they have of a note that the timer has cleared have a pin each. The live note repeats none.
     const cleared = this.habits.clears
       ? [...history.map(({ note }) => note.text), ...this.#restorers.keys()].join("")
       : "";
-    const mayBeInTwo = cleared + this.#restoredTwice;
+    const inPins = [...cleared].filter((mark) => !document.live.text.includes(mark)).join("");
+    const mayBeInTwo = inPins + this.#restoredTwice;
     const faultsInOneNote = this.marks.findFaults(document, history);
     return faults.filter((fault) => faultsInOneNote.includes(fault) || !mayBeInTwo.includes(fault[0]!));
   }

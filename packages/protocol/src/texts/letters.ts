@@ -185,8 +185,11 @@ export const haveSameGround = (left: Letters, right: Letters): boolean =>
   left.ground === right.ground || (beganEmpty(left) && beganEmpty(right));
 
 /** Whether there is a letter that both texts have had. */
-export const haveCommonLetters = ({ seen }: Letters, other: Letters): boolean =>
-  [...other.seen].some(([author, last]) => Math.min(last, seen.get(author) ?? -1) >= 0);
+export function haveCommonLetters({ seen }: Letters, other: Letters): boolean {
+  // Thousands of notes are asked one after another.
+  for (const [author, last] of other.seen) if (Math.min(last, seen.get(author) ?? -1) >= 0) return true;
+  return false;
+}
 
 /** Where a text's letters stand that another one has had, whether it still has them or not. */
 export function findSeenRuns(runs: Runs, { seen }: Letters): TextRun[] {

@@ -41,7 +41,7 @@ import { DocumentWriter } from "./texts/documentWriter.js";
 import {
   continueClearedNote,
   findShown,
-  joinLiveNotes,
+  joinContinuedNotes,
   joinRestoredPins,
   joinWrittenTexts,
   keepSavedNotes,
@@ -396,7 +396,7 @@ export class GroupSyncNode {
       // Not in the proposal: other versions work that out too, and must come to the same.
       if (current.document.groupId !== groupId) writer.fillLiveNote(sides[0]);
       joinWrittenTexts(writer);
-      joinLiveNotes(writer, sides);
+      joinContinuedNotes(writer, sides);
       joinRestoredPins(writer, sides);
       keepUnseenNotes(writer, unmoved);
       if (merged.document.history !== current.document.history) writer.joinHistory();

@@ -242,6 +242,39 @@ test("two who go on with it in live notes of their own have its text once as soo
   }
 });
 
+test.each([0, 1])(
+  "where computer %i has saved the one it went on in, that has the text of both, and the live note is empty",
+  async (saver) => {
+    const desktops = createDesktops(3, "Milk") as [Desktop, Desktop, Desktop];
+    for (const [index, desktop] of desktops.slice(0, 2).entries()) {
+      await desktop.delete("live");
+      await desktop.edit((document) => {
+        const live = { ...document.live, id: `next${index}`, text: ["Milk, bread", "2 Milk"][index]! };
+        return { ...document, live, active: live };
+      });
+    }
+    await desktops[saver]!.edit((document) => {
+      const live = emptyNote("empty");
+      return { ...document, live, active: live, pins: [document.live] };
+    });
+    const [one, two, three] = desktops;
+    one.connect(two);
+    two.connect(three);
+    // Letters that are typed in that moment aren't lost.
+    await desktops[1 - saver]!.typeLive((text) => `${text}!`);
+    await settle(10);
+    for (const { node } of desktops) {
+      const { document, history } = node.view;
+      const texts = [document.live, ...document.pins].map(({ id, text }) => [id, text]);
+      expect([texts.slice(1), document.live.text, history]).toEqual([
+        [[`next${saver}`, "2 Milk, bread!"]],
+        "",
+        [],
+      ]);
+    }
+  },
+);
+
 test("two live notes in which earlier versions gave different letters one name stay two", async () => {
   const desktops = createDesktops(2) as [Desktop, Desktop];
   for (const [index, { node }] of desktops.entries()) {

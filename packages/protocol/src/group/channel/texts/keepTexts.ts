@@ -13,8 +13,10 @@ import {
   findCommonLetters,
   findSeen,
   hasSeenLetters,
+  haveCommonLetters,
   type Letters,
   MAX_LETTERS,
+  readLetters,
   writeLetters,
 } from "../../../texts/letters.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
@@ -250,31 +252,33 @@ export function keepSavedNotes(
 }
 
 /**
- * Several who were writing in a live note when it was cleared may each have gone on with all of it in a live note of his own,
- * before they heard of each other. Only one of those is live now: it gets what the others have, and they go. Who was writing in one
- * that is gone already writes there, too.
+ * A note is known by its letters, whatever id it has got. Several who were writing in a live note when it was cleared may each have
+ * gone on with all of it in one of his own, before they heard of each other, and somebody may have saved that. The saved one gets
+ * what the others have, else the live one, and they go. Who was writing in one that is gone already writes there, too.
  */
-export function joinLiveNotes(writer: DocumentWriter, sides: readonly State[]): void {
+export function joinContinuedNotes(writer: DocumentWriter, sides: readonly State[]): void {
   const { importedPinIds = [], liveId } = writer.document;
-  const { id } = readView(writer.document).document.live;
+  const { id: currentId } = readView(writer.document).document.live;
   const formerIds = new Set([
     ...importedPinIds,
     ...liveId.map(({ value }) => value),
     ...sides.map((side) => readView(side).document.live.id),
+    currentId,
   ]);
-  formerIds.delete(id);
   for (const formerId of formerIds) {
     const { notes } = writer.document;
-    const live = entryOf(notes, id);
     const former = [writer.document, ...sides]
       .map((state) => entryOf(state.notes, formerId))
       .find((note) => note !== undefined);
-    if (!live || !former || isPinned(former)) continue;
-    const present = joinContent(live).joined;
+    if (!former || isPinned(former)) continue;
     const written = joinContent(former).joined;
-    const common = findCommonLetters(present.letters, written.letters);
-    // Earlier versions gave letters in two notes the same names where somebody had typed them at once.
-    if (common.length === 0 || !holdsRuns(common, present.value.text, written.value.text)) continue;
+    const continued = Object.keys(notes).filter(
+      (id) => id !== formerId && haveSameLetters(written, notes[id]!),
+    );
+    const id =
+      continued.find((other) => isPinned(notes[other]!)) ?? continued.find((other) => other === currentId);
+    if (id === undefined) continue;
+    const present = joinContent(notes[id]!).joined;
     const joined = joinVersions(present, {
       ...written,
       letters: { ...written.letters, ground: present.letters.ground },
@@ -283,6 +287,17 @@ export function joinLiveNotes(writer: DocumentWriter, sides: readonly State[]): 
     if (joined && (joined !== present || Object.hasOwn(notes, formerId)))
       writer.continueLiveNote(noteVariants(formerId, former).at(-1)!, id, joined);
   }
+}
+
+/** Whether a note still has letters of a text. */
+function haveSameLetters({ value, letters }: LetteredText, note: ReplicatedNote): boolean {
+  // Of thousands of notes, hardly any has had one.
+  if (!note.content.some((version) => haveCommonLetters(letters, readLetters(version, note.origin))))
+    return false;
+  const present = joinContent(note).joined;
+  const common = findCommonLetters(present.letters, letters);
+  // Earlier versions gave letters in two notes the same names where somebody had typed them at once.
+  return common.length > 0 && holdsRuns(common, present.value.text, value.text);
 }
 
 /**
@@ -327,9 +342,10 @@ export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, 
     ),
   );
   if (lost.length === 0) return;
-  const { live } = readView(writer.document).document;
+  const { live, pins } = readView(writer.document).document;
   const formerLiveIds = sides.map((side) => readView(side).document.live.id);
-  const isContinued = (note: NuvrelNote) => formerLiveIds.includes(note.id) && !addsContent(note, [live]);
+  const isContinued = (note: NuvrelNote) =>
+    formerLiveIds.includes(note.id) && !addsContent(note, [live, ...pins]);
   const origins = new Set(Object.entries(notes).flatMap(([id, { origin }]) => (isShown(id) ? [origin] : [])));
   for (const { id, note } of lost) {
     // It has another id in this group.

@@ -343,12 +343,15 @@ test("however much is written in a pin, what it replaced comes back, and what wa
   expect([...undone].slice(-2)).toEqual(["original", "b,original"]);
 });
 
-test("what was written last is taken back by itself, however much was moved before", () => {
-  const { board, textsOf } = open("a");
-  for (let step = 1; step <= 100; step++) move(board, "id of a", step);
-  for (const word of [" one", " two", " three"]) write(board, "id of a", (text) => text + word);
+test("however much is moved, what was written last is taken back by itself, and what it replaced before comes back", () => {
+  const { board, textsOf } = open("original", "b");
+  write(board, "id of original", () => "changed");
+  for (let step = 1; step <= 150; step++) move(board, "id of b", step);
+  for (const word of [" one", " two"]) write(board, "id of original", (text) => text + word);
   undoBoardChange(board);
-  expect(textsOf()).toEqual(["a one two"]);
+  expect(textsOf()).toEqual(["b", "changed one"]);
+  for (let step = 1; step < 100; step++) undoBoardChange(board);
+  expect(textsOf()).toEqual(["b", "original"]);
 });
 
 test("what was written in a pin that somebody deletes meanwhile is in the history, once", () => {

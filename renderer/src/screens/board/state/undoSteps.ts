@@ -4,7 +4,7 @@ import type { PinCardSize, PinPosition } from "../geometry/board.js";
 import { isManualPinSize } from "../geometry/cardSize.js";
 import type { BoardLayout } from "./boardRecords.js";
 
-/** Actions that can be taken back. Of more, what was written in one pin is joined, and only then older ones are forgotten. */
+/** Actions that can be taken back. Of more, what was done to the same pins is joined, and only then older ones are forgotten. */
 const MAX_STEPS = 100;
 
 /** Before an action, and after it. */
@@ -72,7 +72,7 @@ export function describeStep(
 /** A new action, or more of the newest: what was taken back before it can't be repeated any more. */
 export function recordStep({ done }: BoardHistory, step: BoardStep, isContinued = false): BoardHistory {
   const newest = done.at(-1);
-  const extended = isContinued && newest ? joinWriting(newest, step) : null;
+  const extended = isContinued && newest ? joinSteps(newest, step) : null;
   return { done: extended ? [...done.slice(0, -1), extended] : [...makeRoom(done), step], undone: [] };
 }
 
@@ -80,30 +80,40 @@ export function recordStep({ done }: BoardHistory, step: BoardStep, isContinued 
 function makeRoom(steps: readonly BoardStep[]): readonly BoardStep[] {
   if (steps.length < MAX_STEPS) return steps;
   for (const [index, second] of steps.slice(1).entries()) {
-    const joined = joinWriting(steps[index]!, second, 0);
+    const joined = joinSteps(steps[index]!, second, 0);
     if (joined) return steps.toSpliced(index, 2, joined);
   }
   return steps.slice(1);
 }
 
 /**
- * Two steps as one that wrote in the same pin; null for others, and where more letters and drawings than that have stood there
- * only between the two.
+ * Two steps as one that moved the same pins, or wrote in them; null for others, and where more letters and drawings than that
+ * have stood in a pin only between the two.
  */
-function joinWriting(first: BoardStep, second: BoardStep, mostLost = Infinity): BoardStep | null {
-  const [earlier, later] = [first.pins[0], second.pins[0]];
-  const [from, between] = earlier?.note ?? [];
-  const [current, to] = later?.note ?? [];
-  const isOfOne = first.pins.length === 1 && second.pins.length === 1 && earlier!.id === later!.id;
-  if (!isOfOne || !from || !between || !current || !to) return null;
+function joinSteps(first: BoardStep, second: BoardStep, mostLost = Infinity): BoardStep | null {
+  if (first.pins.length !== second.pins.length) return null;
+  const pins: PinChange[] = [];
+  for (const [index, later] of second.pins.entries()) {
+    const joined = joinPinChanges(first.pins[index]!, later, mostLost);
+    if (!joined) return null;
+    pins.push(joined);
+  }
+  return { ...second, order: [first.order[0], second.order[1]], pins };
+}
+
+function joinPinChanges(earlier: PinChange, later: PinChange, mostLost: number): PinChange | null {
+  if (earlier.id !== later.id) return null;
+  const place = [earlier.place[0], later.place[1]] as const;
+  if (!earlier.note && !later.note) return { ...later, place };
+  const [from, between] = earlier.note ?? [];
+  const [current, to] = later.note ?? [];
+  if (!from || !between || !current || !to) return null;
   const changes = [
     { before: from, localAfter: between },
     { before: current, localAfter: to },
   ] as const;
   if (countLost(...changes) > mostLost) return null;
-  const { before } = joinChanges(...changes);
-  const pin = { ...later!, place: [earlier!.place[0], later!.place[1]], note: [before, to] } as const;
-  return { ...second, order: [first.order[0], second.order[1]], pins: [pin] };
+  return { ...later, place, note: [joinChanges(...changes).before, to] };
 }
 
 /** The layout with the step's pins where they were before it (0) or after it (1). */

@@ -7,6 +7,7 @@ import {
   findCommonLetters,
   findRunsBetween,
   findSeenRuns,
+  findTextChanges,
   findTypedWords,
   findWritten,
   holdsRuns,
@@ -149,15 +150,23 @@ export class JoinedTexts implements NoteJoins {
     current: NuvrelNote,
     present: Letters,
   ): { letters: Letters; kept: readonly TextRun[] } | undefined {
-    const { baseLetters, textHistory } = this.start;
+    const { baseLetters, textHistory, clientRenames } = this.start;
     const letters =
       base.text === ""
         ? beginLetters(present.ground, base)
         : findBaseLetters(baseLetters, textHistory, base, present);
-    const kept = letters && findCommonLetters(letters, present);
-    // A power cut may have taken that version.
-    const isSound = kept && hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text);
-    return isSound ? { letters, kept } : undefined;
+    if (!letters) return undefined;
+    const kept = findCommonLetters(letters, present);
+    if (hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text)) return { letters, kept };
+    // A note with another id is another one, as after the timer: whoever writes on in it has all of it back.
+    if (letters.ground !== present.ground || [...clientRenames.values()].includes(base.id)) return undefined;
+    // A power cut took that version, and what the room lacks of it is gone.
+    const compared = writeLetters(
+      present,
+      findTextChanges(current, base, undefined, this.#budget),
+      this.#nameUnknown(base.id),
+    );
+    return { letters: compared, kept: findCommonLetters(compared, present) };
   }
 
   get #version(): number {

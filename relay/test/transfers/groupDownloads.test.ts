@@ -201,6 +201,17 @@ test("a computer loads what a note holds as soon as another one has it, and noth
   await expect(reader.client.download("other", 8)).rejects.toThrow("Attachment not found.");
 });
 
+test("a computer loads what another one gets while a third one still owes the answer whether it has it", async () => {
+  link(reader, first);
+  const cut = link(reader, second, (value) => ({ ...value, requestId: "lost" }));
+  const reading = readInWindow(reader);
+  await first.client.upload("t", CONTENT);
+  await first.client.upload("u", CONTENT, { assetId: "other" }); // the news is there by then
+  cut();
+  expect(await reading).toBe("Attachment not found.");
+  expect(await reader.client.next("asset:available")).toMatchObject({ assetId: "asset" });
+});
+
 test("more clients than a link serves at once get theirs in turn", async () => {
   await first.client.upload("t", CONTENT);
   link(reader, first);

@@ -1,5 +1,6 @@
 import { type AssetClientMessage, isAssetRelayMessage, isClientMessage } from "@vantorel/protocol";
 import { collectDurableAssetIds } from "../../assets/durableAssetIds.js";
+import { getAssetLockKey } from "../../assets/store.js";
 import { findStoredAsset } from "../../assets/verification.js";
 import {
   findGroupRoom,
@@ -45,6 +46,8 @@ async function hearOfAsset(assets: GroupAssets, link: GroupAssetLink, assetId: s
   const room = findGroupRoom(assets);
   if (!room || !isToComputer(assets, link)) return;
   if (!collectDurableAssetIds(room).has(assetId)) return;
+  // What is under way may have asked too early, and still wait for what others say.
+  await assets.loading.get(getAssetLockKey(room.code, assetId));
   const stored = await findStoredAsset(assets.relay.assetStore, room.code, assetId);
   if (stored === "missing") await loadAsset(assets, room, assetId);
 }

@@ -116,7 +116,7 @@ export class WindowRecords {
     const { length } = this.#log;
     const records = JSON.stringify({ ...this.read(), count: this.#count });
     await replaceFile(this.#path, records, { fileSystem: this.files });
-    this.#log.dropUntil(length);
+    await this.#log.dropUntil(length);
     this.#maxLogLength = MAX_LOG_LENGTH;
   }
 
@@ -128,7 +128,7 @@ export class WindowRecords {
     this.#hasChanged = true;
     this.#storing = this.#store();
     await this.#storing;
-    this.#log.close();
+    await this.#log.close();
   }
 }
 

@@ -71,11 +71,14 @@ export class LineLog {
   }
 
   /** Forgets all up to that length: the other file has it. */
-  dropUntil(length: number): void {
+  async dropUntil(length: number): Promise<void> {
+    // Windows puts no other file in the place of one that is open.
+    await this.close();
     const left = Buffer.alloc(this.length - length);
     if (left.length === 0) writeFileSync(this.path, left, { mode: PRIVATE_FILE_MODE });
     else {
       readSync(this.#open(), left, 0, left.length, length);
+      void this.close();
       const temporary = temporaryPath(this.path);
       try {
         writeFileSync(temporary, left, { mode: PRIVATE_FILE_MODE, flush: true });
@@ -85,14 +88,12 @@ export class LineLog {
       }
       this.#hasNewName = true;
     }
-    this.close();
     this.#syncFailure = undefined;
   }
 
-  /** A later line opens it again. */
-  close(): void {
-    // It waits for a sync that is under way.
-    this.#syncs?.then((syncs) => syncs.close()).catch(() => {});
+  /** Resolves when a sync that is under way has ended as well. A later line opens it again. */
+  async close(): Promise<void> {
+    const syncs = this.#syncs;
     this.#syncs = undefined;
     try {
       if (this.#lines !== undefined) closeSync(this.#lines);
@@ -100,5 +101,6 @@ export class LineLog {
       // A network disk tells here once more what a sync has told or will tell.
     }
     this.#lines = undefined;
+    await syncs?.then((file) => file.close()).catch(() => {});
   }
 }

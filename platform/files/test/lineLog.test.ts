@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { limitFiles } from "@vantorel/testing/limitFiles";
 import { expect, test } from "vitest";
+import { realFileSystem } from "../src/fileSystem.js";
 import { LineLog } from "../src/lineLog.js";
 
 test("what has come since the other file was written stays, and a full disk keeps all without rubbish", async () => {
@@ -13,14 +14,41 @@ test("what has come since the other file was written stays, and a full disk keep
   const { length } = log;
   log.append("two");
   limitFiles(2);
-  expect(() => log.dropUntil(length)).toThrow("EFBIG");
+  await expect(log.dropUntil(length)).rejects.toThrow("EFBIG");
   limitFiles("unlimited");
   expect([await readdir(folder.path), await read()]).toEqual([["log"], "\none\ntwo"]);
-  log.dropUntil(length);
+  await log.dropUntil(length);
   log.append("three");
   expect(await read()).toBe("\ntwo\nthree");
-  log.dropUntil(log.length);
+  await log.dropUntil(log.length);
   expect(await read()).toBe("");
-  log.close();
+  await log.close();
+  await folder.remove();
+});
+
+test("the file isn't replaced as long as it is open, which Windows refuses", async () => {
+  const folder = await temporaryFolder();
+  const path = join(folder.path, "log");
+  const found: string[] = [];
+  const log = new LineLog(path, {
+    ...realFileSystem,
+    async open(name, flags, mode) {
+      const file = await realFileSystem.open(name, flags, mode);
+      const close = file.close.bind(file);
+      file.close = async () => {
+        await close();
+        if (name === path) found.push(await readFile(path, "utf8"));
+      };
+      return file;
+    },
+  });
+  log.append("one");
+  const { length } = log;
+  await log.sync();
+  const dropped = log.dropUntil(length);
+  log.append("two");
+  await dropped;
+  expect([...found, await readFile(path, "utf8")]).toEqual(["\none\ntwo", "\ntwo"]);
+  await log.close();
   await folder.remove();
 });

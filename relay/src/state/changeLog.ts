@@ -116,14 +116,14 @@ export class ChangeLog {
     this.#tellSafe(noted);
     if (!isKnown) {
       [this.#known, this.#last] = [known, last];
-      this.#log.dropUntil(this.#log.length);
-    } else if (noted === this.#noted || this.isLong) this.#log.dropUntil(length);
+      await this.#log.dropUntil(this.#log.length);
+    } else if (noted === this.#noted || this.isLong) await this.#log.dropUntil(length);
     this.note(rooms);
   }
 
   /** Closes the log when all of it is safe; a later note opens it again. */
   async close(): Promise<void> {
     await this.#syncing;
-    this.#log.close();
+    await this.#log.close();
   }
 }

@@ -53,7 +53,7 @@ test.each(strangers)("%s is refused on every channel", (_name, sender) => {
 
 test("both windows are served, and each alone on the channel that calls the other", () => {
   const refusedTo = (sender: Sender) => names.filter((name) => ask(name, sender) === refusalOf(name));
-  expect(names).toHaveLength(31);
+  expect(names).toHaveLength(32);
   expect(refusedTo({ window: windows.liveNote, address: PAGE })).toEqual(["nuvrel:show-live-note"]);
   expect(refusedTo({ window: windows.pinBoard, address: `${PAGE}?view=pinboard` })).toEqual([
     "nuvrel:open-pin-board",

@@ -315,8 +315,8 @@ class GroupLife {
     await remove(computers.find((computer) => computer !== leaver)!, leaver);
     for (const other of others) await remove(leaver, other);
     clock.advance(2000);
-    // With its first message it gets a group of its own.
-    leaver.window.operations.setEditing(true);
+    // Who is alone gets a group of his own with his next message, as is the one that opens the pairing.
+    for (const { window } of computers) window.operations.setEditing(true);
     if (random() < 0.5) write();
     await this.comeToRest();
 

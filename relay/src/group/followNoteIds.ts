@@ -89,9 +89,9 @@ export function findNewIds(
     const present = findNow(id, place) ? id : findNoteId(id);
     if (present !== id) renames.set(id, present);
   }
-  // Whoever is writing in a live note that the timer has cleared goes on in the next one.
-  const isGone = before.live.id !== after.live.id && isCleared(history, before.live.id);
-  if (!renames.has(before.live.id) && (isLiveNoteContinued(before, after) || isGone))
-    renames.set(before.live.id, after.live.id);
+  // Whoever is writing in a live note that the timer has cleared goes on in the next one, or in the pin that it was saved as.
+  const { id } = before.live;
+  const isGone = !findNow(id, 0) && isCleared(history, id);
+  if (!renames.has(id) && (isLiveNoteContinued(before, after) || isGone)) renames.set(id, after.live.id);
   return renames;
 }

@@ -59,9 +59,11 @@ export class CheckpointFiles {
         await this.#writeWhole(value);
         this.#known = value;
       } catch (error) {
-        // It may be there all the same.
-        this.#known = undefined;
-        await this.read();
+        // It may be there all the same. Beyond a gap, the next one must be written whole anyway.
+        if (this.#known) {
+          this.#known = undefined;
+          await this.read();
+        }
         throw error;
       }
     });

@@ -148,9 +148,10 @@ test("whoever goes on typing while a slow disk is busy doesn't have the checkpoi
   expect(writes).toBe(2);
 });
 
-test("of what the log tells, all before a change that makes no sense is taken in, and the room hears of the gap", async () => {
+test("of what the log tells, all before a change that makes no sense is taken in, and the room hears of the gap once", async () => {
   const { fileSystem } = new MemoryDisk();
   await new CheckpointFiles(PATH, fileSystem).write(first);
+  const fullDisk = { ...fileSystem, rename: () => Promise.reject(new Error("full")) };
   const [ten, eleven, twelve] = [write(first, 10), write(first, 11), write(first, 12)];
   const tell = (before: GroupSyncCheckpoint, after: GroupSyncCheckpoint) => describeChange(before, after)!;
   const changes = [tell(first, ten), tell(ten, eleven), tell(eleven, twelve)];
@@ -161,8 +162,10 @@ test("of what the log tells, all before a change that makes no sense is taken in
     [changes.with(1, "{"), ten, 1],
   ] as const) {
     let heard = 0;
-    const files = new CheckpointFiles(PATH, fileSystem, createLog(log), () => heard++);
+    const files = new CheckpointFiles(PATH, fullDisk, createLog(log), () => heard++);
     expect(await files.read()).toEqual(expected);
+    // It offers the group what that lacks, which would fail and make it hear of the gap without end.
+    await expect(files.write(expected)).rejects.toThrow("full");
     expect(heard).toBe(gaps);
   }
 });

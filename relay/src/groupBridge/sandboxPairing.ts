@@ -16,8 +16,22 @@ export async function leaveRealGroup(
   context: BridgeContext,
   source: GroupSyncCheckpoint,
 ): Promise<StoredGroup> {
-  const { files, options } = context;
+  const { local, options } = context;
   assertSandboxRelayEndpointAllowed(options.environment, options.relayUrl);
+  // An earlier attempt may have ended before the journal. Its group tells the windows how the ids have changed.
+  const hasOwnGroup =
+    source.sandboxDocumentImport !== undefined &&
+    isGroupSyncStateStandalone(source.state, local.deviceId, local.fingerprintBase64);
+  const checkpoint = hasOwnGroup ? source : await putAside(context, source);
+  // Until this is stored, the quarantine goes on.
+  const journal = emptyGroupMeshJournal();
+  await options.saveJournal(journal);
+  return { checkpoint, journal };
+}
+
+/** Stores the desktop's own group in place of the real one. */
+async function putAside(context: BridgeContext, source: GroupSyncCheckpoint): Promise<GroupSyncCheckpoint> {
+  const { files, options } = context;
   const own = createOwnGroup(source, context, { incarnationId: createFreshId() });
   const suffix = randomBytes(12).toString("hex");
   await options.archiveJournal(suffix, { requireVerified: true });
@@ -29,10 +43,7 @@ export async function leaveRealGroup(
     sandboxDocumentImportSourceHash: valueHash(source),
   };
   await files.write(checkpoint);
-  // Until this is stored, the quarantine goes on, and the next attempt does the same with the new group.
-  const journal = emptyGroupMeshJournal();
-  await options.saveJournal(journal);
-  return { checkpoint, journal };
+  return checkpoint;
 }
 
 /** What the files say of a desktop in a room, without changing them. */

@@ -1,3 +1,4 @@
+import { importMapping } from "@vantorel/protocol/group";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ensureOwnGroup } from "../../src/group/ensureGroupBridge.js";
 import { localSandboxPairingRequired, prepareSandboxPairing } from "../../src/group/sandbox.js";
@@ -76,6 +77,7 @@ test("a sandbox keeps away from the group of the real users, and leaves it with 
 
 // As many durable writes as there are. The last kill comes when all is done.
 test.each([1, 2, 3, 4, 5])("killed after write %i, it lacks nothing and can go on", async (writes) => {
+  const realGroupId = sandbox.room.group.groupId;
   const killed = sandbox.disk.killAfter(writes);
   const finished = prepare().then(() => "finished");
   expect(await Promise.race([killed, finished])).toBe("killed");
@@ -87,6 +89,8 @@ test.each([1, 2, 3, 4, 5])("killed after write %i, it lacks nothing and can go o
   await sandbox.start();
   await prepare();
   await expectAlone(["Bread", "Milk"]);
+  // Only now its windows follow, with what they still have under the former ids.
+  expect(sandbox.bridge.sandboxDocumentImport).toEqual(importMapping(realGroupId, "local:pc1"));
 });
 
 function failWrites(isFailing: (write: number) => boolean): void {

@@ -25,6 +25,7 @@ export function createGroupLog(
       room.groupChanges = [...room.groupChanges, change];
       // With this line both have the same again.
       if (isFromRoom) {
+        if (room.groupBase !== undefined) onUnshared();
         room.groupBase = undefined;
         if (room.sharing) room.sharing.before = undefined;
       }

@@ -70,7 +70,8 @@ async function shareRoom(
   const hasOwn = room.groupBase !== undefined;
   try {
     await writeChange(bridge, before, after, observed, persistRoomChange);
-    if (hasOwn) callbacks.onBase(undefined);
+    // The room's log knows that already, and also whether the disk has taken it.
+    if (room.groupBase !== undefined) callbacks.onBase(undefined);
   } catch (error) {
     const { code, message, syscall } = Object(error);
     // Any other change would be refused as well.

@@ -214,6 +214,16 @@ test("what the disk didn't take follows by itself when there is space, and its w
     one.disk.failure = undefined;
     await retryUntilShown(two, "Eggs");
     expect(told()).toEqual([expect.anything(), undefined]);
+    // So it is when the group takes what it had no place for, and the disk doesn't.
+    one.network.refusals.set(one.deviceId, GROUP_IS_FULL);
+    await one.type(" and");
+    one.network.refusals.clear();
+    one.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });
+    await one.type(" salt");
+    expect(told().at(-1)).toContain("Storage is full. Free some space");
+    one.disk.failure = undefined;
+    await retryUntilShown(two, "Eggs and salt");
+    expect(told().at(-1)).toBeUndefined();
   } finally {
     vi.useRealTimers();
   }

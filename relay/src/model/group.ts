@@ -120,7 +120,7 @@ export interface GroupSyncBridgeCallbacks {
   onPresentationChange(): void;
   onPeers(): void;
   onError(error: unknown): void;
-  /** The group doesn't take what the room has, until `onBase` says that both have the same. Why, in a sentence for people. */
+  /** The group doesn't take what the room has, until both have the same again. Why, in a sentence for people. */
   onUnshared(reason: string): void;
   onPairingStarted(attemptId: string): void;
   onPairingEnded(attemptId: string): void;

@@ -9,6 +9,8 @@ interface Words {
   readonly title?: string;
 }
 
+/** Two such states are more than the largest message. */
+const MAX_BYTES = 9 * 1024 * 1024;
 const START: Words = { title: "long".repeat(500), words: [] };
 const add =
   (...words: string[]) =>
@@ -32,7 +34,7 @@ class Member implements Identity {
     onState: () => {},
     onError: (error) => this.errors.push(error.message),
     now: this.clock.now,
-    maxMessageBytes: 5000,
+    maxMessageBytes: MAX_BYTES,
   });
 
   constructor(readonly deviceId: string) {}
@@ -84,6 +86,17 @@ test("a difference from a state that is gone is answered with a request for all"
   expect(sent.filter(({ kind }) => kind === "resync").map(({ id }) => id)).toEqual(["late"]);
 });
 
+test("two differences may start from one state, however large that is", async () => {
+  const member = new Member("one");
+  const { sent, send } = callByHand(member);
+  const state = { title: "x".repeat(MAX_BYTES - 100), words: [] };
+  await send("hello", "hello", { state, capabilities: ["state-delta.v1"] });
+  for (const word of ["a", "b"])
+    await send("delta", word, { baseId: "hello", patch: [{ op: "set", path: ["words"], value: [word] }] });
+  await settle();
+  expect(sent.filter(({ kind }) => kind === "ack").map(({ id }) => id)).toEqual(["hello", "a", "b"]);
+});
+
 test("whoever has lost the state that a difference starts from gets all of it", async () => {
   const member = new Member("one");
   const { sent, send } = callByHand(member);
@@ -111,7 +124,7 @@ test("a silent computer gets two offers, and the next one after 15 seconds", asy
 
 test.each<[string, unknown, (state: Words) => void]>([
   ["Invalid replicated group state.", {}, () => {}],
-  ["Sync storage is full. Your data was kept.", { words: ["x".repeat(5000)] }, () => {}],
+  ["Sync storage is full. Your data was kept.", { words: ["x".repeat(MAX_BYTES)] }, () => {}],
   [
     "The disk is full.",
     { words: [] },

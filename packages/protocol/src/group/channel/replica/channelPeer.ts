@@ -1,5 +1,4 @@
 import type { GroupPeerConnection } from "../../../v2/transport/peerConnection.js";
-import { GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES } from "../../delta/json.js";
 import type { GroupSyncCarrier } from "../../records.js";
 import type { HeldState } from "./heldState.js";
 
@@ -54,14 +53,10 @@ export function createChannelPeer(connection: ReplicaConnection): ChannelPeer {
   };
 }
 
-/** The oldest ones go when they are too many, or take more together than one large state. */
+/** However large they are: mostly each is the one before with a letter more, and shares all else with it. */
 export function rememberReceived({ received }: ChannelPeer, id: string, state: HeldState): void {
   received.delete(id);
   received.set(id, state);
-  let bytes = [...received.values()].reduce((sum, known) => sum + known.bytes, 0);
-  for (const [oldest, known] of received) {
-    if (received.size <= MAX_RECEIVED_STATES && bytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) return;
-    received.delete(oldest);
-    bytes -= known.bytes;
-  }
+  const [oldest] = received.keys();
+  if (received.size > MAX_RECEIVED_STATES) received.delete(oldest!);
 }

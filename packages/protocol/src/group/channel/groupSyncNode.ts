@@ -397,8 +397,9 @@ export class GroupSyncNode {
       if (current.document.groupId !== groupId) writer.fillLiveNote(sides[0]);
       joinWrittenTexts(writer);
       joinContinuedNotes(writer, sides);
-      joinRestoredPins(writer, sides);
       keepUnseenNotes(writer, unmoved);
+      // Only now: what goes here is in another pin, and nobody has deleted it.
+      joinRestoredPins(writer, sides);
       if (merged.document.history !== current.document.history) writer.joinHistory();
       startSharedTimer(writer, () => sides.map((side) => readView(side).document), this.#now());
     });

@@ -736,7 +736,10 @@ test.each([
     }
     desktops[0].connect(desktops[1]);
     await settle(10);
-    for (const { node } of desktops) expect(node.view.document.pins.map(({ text }) => text)).toEqual(texts);
+    for (const { node } of desktops) {
+      const { document, history } = node.view;
+      expect([document.pins.map(({ text }) => text), history]).toEqual([texts, []]);
+    }
   },
 );
 

@@ -73,12 +73,6 @@ export function findTextChanges(
   return changes.filter(({ start, end, nextStart, nextEnd }) => start < end || nextStart < nextEnd);
 }
 
-/** What the later text has of the earlier one, as far as comparing tells. */
-export const findKeptRuns = (earlier: PlacedText, later: PlacedText): readonly TextRun[] =>
-  earlier.text === later.text
-    ? keepAll(earlier.text)
-    : findRunsBetween(findTextChanges(earlier, later), earlier.text.length);
-
 /**
  * The same for what somebody typed. Whoever selects "milk" to write "mint" has "m" first, and that is a new letter: the old one
  * goes with its word when somebody else replaces it, too. So is a letter read that stands alone where the rest of its word
@@ -120,6 +114,12 @@ export const findTypedWords = (
   writers?: Writers,
   budget?: ComparingBudget,
 ): readonly TextChange[] => replaceWords(previous.text, findTypedChanges(previous, next, writers, budget));
+
+/** What the later text has of the earlier one, as far as comparing tells. */
+export const findKeptRuns = (earlier: PlacedText, later: PlacedText): readonly TextRun[] =>
+  earlier.text === later.text
+    ? keepAll(earlier.text)
+    : findRunsBetween(findTextChanges(earlier, later), earlier.text.length);
 
 /** What changed within a part of two texts. */
 export function findWithin(

@@ -1,10 +1,8 @@
 import { measure, ratio } from "@vantorel/testing";
 import { expect, test } from "vitest";
-import {
-  createGroupStateDeltaEncoder,
-  groupStateDeltaBytes,
-  mergeGroupSyncStates,
-} from "../src/group/index.js";
+import { HeldState } from "../src/group/channel/replica/heldState.js";
+import { jsonBytes } from "../src/group/delta/json.js";
+import { mergeGroupSyncStates } from "../src/group/index.js";
 import type { NuvrelNote } from "../src/note/types.js";
 import { Computer, documentOf, emptyNote, standaloneState } from "../test/group/support/computers.js";
 
@@ -55,29 +53,21 @@ test("five states with 200 changed pins are joined in little more time than it t
   expect(ratio("Joining 5 states against parsing them", joining!, reading!, 10)).toBeLessThanOrEqual(10);
 });
 
-test("a typed letter takes few bytes, and little time from a state that was sent before", async () => {
+test("a typed letter takes few bytes, and little time from a state with which it shares all else", async () => {
   const [computer] = createGroup(500) as [Computer];
-  const base = computer.text;
+  const base = new HeldState(computer.state);
   typeInto(computer, (_, index) => index === 250);
-  const next = computer.text;
-  const encoder = createGroupStateDeltaEncoder();
-  const { patch } = encoder.create(base, next)!;
-  const bytes = ratio(
-    "Bytes of a letter against those of 500 pins",
-    groupStateDeltaBytes(JSON.stringify(patch)),
-    groupStateDeltaBytes(next),
-    0.01,
-  );
+  const next = computer.state;
+  const { patch } = new HeldState(next).findDeltaFrom(base)!;
+  const bytes = ratio("Bytes of a letter against those of 500 pins", jsonBytes(patch), jsonBytes(next), 0.01);
   expect(bytes).toBeLessThan(0.01);
 
-  const [cached] = await measure(40, () => encoder.create(base, next));
-  const [fresh] = await measure(40, () => {
-    encoder.clear();
-    encoder.create(base, next);
-  });
-  expect(
-    ratio("A difference from a cached state against a new one", cached!, fresh!, 0.6),
-  ).toBeLessThanOrEqual(0.6);
+  const copy = new HeldState(structuredClone(base.value));
+  const [shared] = await measure(40, () => new HeldState(next).findDeltaFrom(base));
+  const [fresh] = await measure(40, () => new HeldState(next).findDeltaFrom(copy));
+  expect(ratio("A difference from a shared state against a copy", shared!, fresh!, 0.6)).toBeLessThanOrEqual(
+    0.6,
+  );
 });
 
 test("after 5000 auto-clears the document is shown as fast as on the first day", async () => {

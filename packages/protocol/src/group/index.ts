@@ -35,7 +35,6 @@ export {
   GROUP_STATE_DELTA_MAX_DEPTH,
   GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES,
   groupStateDeltaBytes,
-  isGroupStateDeltaSnapshot,
 } from "./delta/json.js";
 export { GROUP_STATE_DELTA_MAX_BYTES, GROUP_STATE_DELTA_MAX_OPS } from "./delta/operations.js";
 export { repairGroupDocumentReplicaOrigins } from "./document/aliases.js";

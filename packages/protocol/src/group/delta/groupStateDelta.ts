@@ -1,12 +1,4 @@
-import { deepCopy } from "../../values/deepCopy.js";
-import {
-  GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES,
-  isSafeName,
-  jsonBytes,
-  readSnapshot,
-  type Snapshot,
-  safeJson,
-} from "./json.js";
+import { GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES, isSafeName, safeJson } from "./json.js";
 import {
   applyOperations,
   bytesAfter,
@@ -20,13 +12,6 @@ import {
 
 /** How members announce that they take differences. */
 export const GROUP_STATE_DELTA_CAPABILITY = "state-delta.v1";
-/** One peer's base, the current state, and those of two others. */
-const MAX_CACHED_SNAPSHOTS = 4;
-
-interface CachedSnapshot extends Snapshot {
-  /** Of the value's compact text, once it is known. */
-  canonicalBytes?: number;
-}
 
 export interface GroupStateDelta {
   readonly patch: GroupStateDeltaOperation[];
@@ -34,62 +19,9 @@ export interface GroupStateDelta {
   readonly nextBytes: number;
 }
 
-export interface GroupStateDeltaEncoder {
-  /** The way from one state's text to another's, or null when the whole state has to be sent. */
-  create(base: string, next: string): GroupStateDelta | null;
-  clear(): void;
-}
-
-/** Remembers the states it has read last, since one base serves for many differences. */
-export function createGroupStateDeltaEncoder(): GroupStateDeltaEncoder {
-  const cache = new Map<string, CachedSnapshot>();
-  let cachedBytes = 0;
-
-  const drop = (text: string, snapshot: Snapshot) => {
-    cache.delete(text);
-    cachedBytes -= snapshot.bytes;
-  };
-
-  function read(text: string): CachedSnapshot | null {
-    const known = cache.get(text);
-    if (known) drop(text, known);
-    const snapshot = known ?? readSnapshot(text);
-    if (snapshot) remember(text, snapshot);
-    return snapshot;
-  }
-
-  function remember(text: string, snapshot: CachedSnapshot): void {
-    cache.set(text, snapshot);
-    cachedBytes += snapshot.bytes;
-    for (const [oldest, entry] of cache) {
-      if (cache.size <= MAX_CACHED_SNAPSHOTS && cachedBytes <= GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) break;
-      drop(oldest, entry);
-    }
-  }
-
-  return {
-    create(baseText, nextText) {
-      const [base, next] = [read(baseText), read(nextText)];
-      if (!base || !next) return null;
-      base.canonicalBytes ??= jsonBytes(base.value);
-      const patch = createOperations(base.value, next.value);
-      if (!patch || patchBytes(patch) > GROUP_STATE_DELTA_MAX_BYTES) return null;
-      const rebuilt = applyOperations({ value: base.value, bytes: base.canonicalBytes }, patch);
-      // Unless it provably leads to the very text, the whole state has to be sent.
-      if (rebuilt?.bytes !== next.bytes || JSON.stringify(rebuilt.value) !== nextText) return null;
-      next.canonicalBytes = next.bytes;
-      return { patch: deepCopy(patch), nextBytes: next.bytes };
-    },
-    clear() {
-      cache.clear();
-      cachedBytes = 0;
-    },
-  };
-}
-
 /**
- * The same as `create`, for states that are never altered, of which the base is known to be a snapshot. What both share is
- * neither read nor compared nor written. The next one is a snapshot as well, unless the answer is null.
+ * The way from one state to another, or null when the whole state has to be sent. Both are never altered: what they share is
+ * neither read nor compared nor written. The base is known to be safe, and so is the next one, unless the answer is null.
  */
 export function findStateDelta(base: SizedState, next: unknown): GroupStateDelta | null {
   const patch = createOperations(base.value, next);
@@ -115,11 +47,4 @@ export function applyToSnapshot(base: SizedState, patch: unknown): SizedState | 
   } catch {
     return null;
   }
-}
-
-/** The same from the text of the state that the difference starts from, as a value of its own. */
-export function applyGroupStateDelta(base: string, patch: unknown): unknown {
-  const value = readSnapshot(base)?.value;
-  if (value === undefined) return null;
-  return deepCopy(applyToSnapshot({ value, bytes: jsonBytes(value) }, patch)?.value ?? null);
 }

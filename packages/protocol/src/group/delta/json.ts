@@ -81,24 +81,3 @@ export function sameJson(left: unknown, right: unknown): boolean {
     )
   );
 }
-
-export interface Snapshot {
-  readonly value: unknown;
-  readonly bytes: number;
-}
-
-/** What a text says and how long it is, or null when it can't serve as a base. */
-export function readSnapshot(text: string): Snapshot | null {
-  try {
-    // A character takes at least one byte, so most of what is too long needn't be measured.
-    if (text.length > GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) return null;
-    const bytes = groupStateDeltaBytes(text);
-    if (bytes > GROUP_STATE_DELTA_MAX_SNAPSHOT_BYTES) return null;
-    const value: unknown = JSON.parse(text);
-    return safeJson(value) ? { value, bytes } : null;
-  } catch {
-    return null;
-  }
-}
-
-export const isGroupStateDeltaSnapshot = (text: string): boolean => readSnapshot(text) !== null;

@@ -1,17 +1,14 @@
 import fc from "fast-check";
 import { expect, test } from "vitest";
-import { findStateDelta } from "../../../src/group/delta/groupStateDelta.js";
-import {
-  applyGroupStateDelta,
-  createGroupStateDeltaEncoder,
-  GROUP_STATE_DELTA_MAX_BYTES,
-  groupStateDeltaBytes,
-  isGroupStateDeltaSnapshot,
-} from "../../../src/group/index.js";
+import { HeldState } from "../../../src/group/channel/replica/heldState.js";
+import { applyToSnapshot } from "../../../src/group/delta/groupStateDelta.js";
+import { jsonBytes } from "../../../src/group/delta/json.js";
+import { GROUP_STATE_DELTA_MAX_BYTES } from "../../../src/group/index.js";
 
 const difference = (before: unknown, after: unknown) =>
-  createGroupStateDeltaEncoder().create(JSON.stringify(before), JSON.stringify(after))?.patch ?? null;
-const apply = (before: unknown, patch: unknown) => applyGroupStateDelta(JSON.stringify(before), patch);
+  new HeldState(after).findDeltaFrom(new HeldState(before))?.patch ?? null;
+const apply = (before: unknown, patch: unknown) =>
+  applyToSnapshot(new HeldState(before), patch)?.value ?? null;
 
 const name = fc.constantFrom("a", "b", "c", "é", "1", "0", "__proto__", "constructor", "");
 const { value: json } = fc.letrec<{ value: unknown }>((tie) => ({
@@ -27,16 +24,13 @@ test("a difference leads from any value to any other, to the letter, or there is
   let found = 0;
   fc.assert(
     fc.property(json, json, (before, after) => {
-      const patch = difference(before, after);
-      if (!patch) return;
+      const next = new HeldState(after);
+      const delta = next.findDeltaFrom(new HeldState(before));
+      if (!delta) return;
       found++;
-      // Who has both as values needs no text of them.
-      const base = { value: before, bytes: groupStateDeltaBytes(JSON.stringify(before)) };
-      expect(findStateDelta(base, after)).toEqual({
-        patch,
-        nextBytes: groupStateDeltaBytes(JSON.stringify(after)),
-      });
-      expect(JSON.stringify(apply(before, JSON.parse(JSON.stringify(patch))))).toBe(JSON.stringify(after));
+      expect([delta.nextBytes, next.bytes]).toEqual([jsonBytes(after), jsonBytes(after)]);
+      const patch = JSON.parse(JSON.stringify(delta.patch));
+      expect(JSON.stringify(apply(before, patch))).toBe(JSON.stringify(after));
     }),
     { numRuns: 2000 },
   );
@@ -111,18 +105,15 @@ test("a peer's difference is refused whole when one step breaks a rule", () => {
   expect(({} as Record<string, unknown>).b).toBeUndefined();
 });
 
-test("only a text of safe JSON up to 16 MiB serves as a base, with white space too", () => {
+test("only safe JSON up to 16 MiB serves as a base", () => {
   const limit = 16 * 1024 * 1024;
   const cases: [string, boolean][] = [
     ['{ "a": 1 }', true],
-    ["{", false],
     ["1e400", false],
     ['{"prototype":1}', false],
     [`"${"x".repeat(limit - 2)}"`, true],
     [`"${"x".repeat(limit - 1)}"`, false],
   ];
   for (const [text, isSnapshot] of cases)
-    expect(isGroupStateDeltaSnapshot(text), text.slice(0, 20)).toBe(isSnapshot);
-  const delta = createGroupStateDeltaEncoder().create('{ "a": 1 }', '{"a":"é"}');
-  expect(delta).toEqual({ patch: [{ op: "set", path: ["a"], value: "é" }], nextBytes: 10 });
+    expect(new HeldState(JSON.parse(text)).isSnapshot, text.slice(0, 20)).toBe(isSnapshot);
 });

@@ -743,6 +743,22 @@ test.each([
   },
 );
 
+test.each([0, 1])(
+  "it stays on the board when computer %i writes in its own one at that moment",
+  async (typer) => {
+    const desktops = createDesktops(2) as [Desktop, Desktop];
+    for (const [index, desktop] of desktops.entries()) {
+      const pin = emptyNote(`own${index}`, { text: "Milk", createdAt: 1 });
+      await desktop.edit((document) => ({ ...document, pins: [pin] }));
+    }
+    desktops[0].connect(desktops[1]);
+    await desktops[typer]!.type(`own${typer}`, (text) => `${text}!`);
+    await settle(10);
+    for (const { node } of desktops)
+      expect(node.view.document.pins.map(({ text }) => text)).toEqual(["Milk!"]);
+  },
+);
+
 test("letters keep their names while their author still has the note under his own id", async () => {
   const [state] = createGroupStates(1, documentOf(emptyNote("own-id", { text: "Milk" })));
   const imported = `group-note:${noteOrigin(state!.document.groupId, "own-id")}`;

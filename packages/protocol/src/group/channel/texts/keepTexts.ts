@@ -14,6 +14,7 @@ import {
   findSeen,
   hasSeenLetters,
   haveCommonLetters,
+  joinSeen,
   type Letters,
   MAX_LETTERS,
   readLetters,
@@ -302,7 +303,8 @@ function haveSameLetters({ value, letters }: LetteredText, note: ReplicatedNote)
 
 /**
  * Two who bring back one pin from the history, without having heard of each other, have one each where a phone has chosen another id
- * for it. Both are as old as ever, and the one that adds nothing to the other goes.
+ * for it. Both are as old as ever. Where one has all of the other, that with the first id stays, and has the fuller text: if the
+ * text told which one goes, and somebody was writing, computers could each drop another.
  */
 export function joinRestoredPins(writer: DocumentWriter, sides: readonly [State, State]): void {
   const [ours, theirs] = sides.map((side, index) =>
@@ -320,7 +322,13 @@ export function joinRestoredPins(writer: DocumentWriter, sides: readonly [State,
       if (![one, other].every(({ id }) => Object.hasOwn(writer.document.notes, id))) continue;
       const [first, last] = one.id < other.id ? [one, other] : [other, one];
       if (!addsContent(last, [first])) writer.dropNote(last.id);
-      else if (!addsContent(first, [last])) writer.dropNote(first.id);
+      else if (!addsContent(first, [last])) {
+        const { notes } = writer.document;
+        const former = joinContent(notes[first.id]!).joined.letters;
+        const text = joinContent(notes[last.id]!).joined;
+        const letters = { ...text.letters, ground: former.ground, seen: joinSeen(former, text.letters) };
+        writer.continueLiveNote(last, first.id, { ...text, letters });
+      }
     }
 }
 

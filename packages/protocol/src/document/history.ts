@@ -1,6 +1,6 @@
 import { cloneNuvrelNote, isValidNuvrelNoteForSync } from "../note/note.js";
 import type { NoteColor, NuvrelNote } from "../note/types.js";
-import { createDerivedId, createId } from "../values/identifiers.js";
+import { compareStableIdentifiers, createDerivedId, createId } from "../values/identifiers.js";
 import {
   hasBoundedNesting,
   isBoundedIdentifier,
@@ -58,7 +58,14 @@ export function isAutoDeletedNote(value: unknown): value is AutoDeletedNote {
   );
 }
 
-/** The newest entries of all lists, newest first. Of one id the latest stays, of equally late ones the first. */
+/** Newest first. Pins that were deleted together have one time, and yet the same order on every device. */
+export const compareHistoryEntries = (left: AutoDeletedNote, right: AutoDeletedNote): number =>
+  right.deletedAt - left.deletedAt || compareStableIdentifiers(left.id, right.id);
+
+/**
+ * The newest entries of all lists, newest first. Of one id the latest stays, of equally late ones the first. Where there are too
+ * many of one time, those of the first lists stay.
+ */
 export function mergeAutoDeletedNotes(...lists: readonly (readonly AutoDeletedNote[])[]): AutoDeletedNote[] {
   const latest = new Map<string, AutoDeletedNote>();
   for (const entry of lists.flat()) {

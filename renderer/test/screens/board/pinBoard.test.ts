@@ -317,6 +317,24 @@ it("a deleted pin opens at its beginning, and the list is then where it was", as
   await page.keyboard.press("Escape");
 });
 
+it("pins that were deleted together keep their places in the history, in whatever order others send them", async () => {
+  await page.getByLabel("Select pin").first().focus();
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("Delete");
+  await button("History").click();
+  const listed = () => page.locator("aside [data-color]").allInnerTexts();
+  const before = await listed();
+  expect(before).toHaveLength(NAMES.length);
+  await page.evaluate(async () => {
+    const { room } = window.board;
+    room.history = room.history.toReversed();
+    room.changed();
+    await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+  });
+  expect(await listed()).toEqual(before);
+  await page.keyboard.press("Escape");
+});
+
 it("who writes in a pin goes on in it when others remove the deleted one that stands open beside it", async () => {
   await card("Ferry").getByLabel("Select pin").focus();
   await page.keyboard.press("Space");

@@ -1,4 +1,4 @@
-import { MAX_AUTO_DELETED_NOTES } from "../../document/history.js";
+import { compareHistoryEntries, MAX_AUTO_DELETED_NOTES } from "../../document/history.js";
 import { preserveLocalActiveNavigation } from "../../document/liveDocument.js";
 import type { AutoDeletedNote, LiveDocument } from "../../document/types.js";
 import { hasNuvrelNoteContent } from "../../note/note.js";
@@ -152,9 +152,7 @@ export function latestEntry(register: CausalRegister<AutoDeletedNote>): AutoDele
 
 /** Every entry that the state holds, newest first. */
 export const allHistory = (history: GroupDocumentReplicaState["history"]): AutoDeletedNote[] =>
-  Object.values(history)
-    .map(latestEntry)
-    .sort((left, right) => right.deletedAt - left.deletedAt || compareStableIdentifiers(left.id, right.id));
+  Object.values(history).map(latestEntry).sort(compareHistoryEntries);
 
 const views = new WeakMap<GroupDocumentReplicaState, GroupDocumentView>();
 

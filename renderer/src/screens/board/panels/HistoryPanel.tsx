@@ -1,4 +1,9 @@
-import { type AutoDeletedNote, MAX_AUTO_DELETED_NOTES, NOTE_COLORS } from "@vantorel/protocol";
+import {
+  type AutoDeletedNote,
+  compareHistoryEntries,
+  MAX_AUTO_DELETED_NOTES,
+  NOTE_COLORS,
+} from "@vantorel/protocol";
 import { X } from "lucide-react";
 import { useRef } from "react";
 import { Button } from "../../../controls/Button.js";
@@ -21,7 +26,7 @@ const LISTED_WIDTH = 298;
 export function HistoryPanel({ shownEntry }: BoardState) {
   const { board } = useBoardScreen();
   const entries = board.host.autoDeletedNotes
-    .toSorted((first, second) => second.deletedAt - first.deletedAt)
+    .toSorted(compareHistoryEntries)
     .slice(0, MAX_AUTO_DELETED_NOTES);
   const shown = entries.find(({ id }) => id === shownEntry);
   const element = useRef<HTMLElement>(null);

@@ -90,6 +90,21 @@ test("a filter that would leave an empty window goes to its pins", () => {
   expect(board.visiblePins.map((pin) => board.viewport.shows(cardOf(board, pin)))).toEqual([true, true]);
 });
 
+test("a colour that joins the filter shows its pins, also where those of another one are in sight", () => {
+  const { board, room, follow } = open("milk", "bread");
+  const [milk, bread] = room.document.pins as [NuvrelNote, NuvrelNote];
+  room.document = { ...room.document, pins: [milk, { ...bread, color: "green" }] };
+  follow();
+  const positions = new Map(board.positions).set(bread.id, { left: 7000, top: 7000 });
+  board.change({ positions, isManual: true });
+  board.viewport.zoomToTarget({ centerX: 1000, centerY: 1000, zoom: 1 });
+  const isShown = (pin: NuvrelNote) => board.viewport.shows(cardOf(board, pin));
+  toggleColourFilter(board, "yellow");
+  expect([isShown(milk), isShown(bread)]).toEqual([true, false]);
+  toggleColourFilter(board, "green");
+  expect(isShown(bread)).toBe(true);
+});
+
 test("a board that is opened for the first time shows the newest pin, wherever long ones push the rows", () => {
   const { board } = open("line\n".repeat(80), ...Array.from({ length: 17 }, (_, index) => `pin ${index}`));
   const { left, top } = cardOf(board, board.newestFirst[0]!);

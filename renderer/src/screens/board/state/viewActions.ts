@@ -11,6 +11,7 @@ import {
 import { ZOOM_TOLERANCE } from "../viewport/BoardViewport.js";
 import { RESULTS_BOTTOM, ROOM_AROUND_PINS } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
+import { filterPins } from "./boardLists.js";
 import { type BoardState, NOTHING_SELECTED } from "./boardState.js";
 import { cardOf, findExtent, lookAt, lookAtCard } from "./extent.js";
 import { pushUndoSnapshot } from "./pinActions.js";
@@ -92,13 +93,17 @@ export function followSearch(board: Board, delta: 1 | -1): void {
   stepSearchResult(board, isInSight ? delta : 0);
 }
 
-/** Goes to where the pins are when none that the filter lets through is in sight; to the newest where all are too small. */
+/**
+ * Goes to where the pins are when none that one asks for is in sight: those of the colour that joins the filter, else all that the
+ * filter lets through. Where all would be too small, it goes to the newest.
+ */
 export function toggleColourFilter(board: Board, color: NoteColor): void {
   const { filter } = board.getState();
-  const others = filter.filter((other) => other !== color);
-  changeSearch(board, { filter: others.length < filter.length ? others : [...filter, color] });
-  const [newest] = board.visiblePins;
-  if (!newest || board.visiblePins.some((pin) => board.viewport.shows(cardOf(board, pin)))) return;
+  const isAdded = !filter.includes(color);
+  changeSearch(board, { filter: isAdded ? [...filter, color] : filter.filter((other) => other !== color) });
+  const wanted = isAdded ? filterPins(board.visiblePins, [color]) : board.visiblePins;
+  const [newest] = wanted;
+  if (!newest || wanted.some((pin) => board.viewport.shows(cardOf(board, pin)))) return;
   fitAllPins(board);
   if (board.viewport.view.zoom < SMALLEST_READABLE_ZOOM) lookAtCard(board, cardOf(board, newest));
 }

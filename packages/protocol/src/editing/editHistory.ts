@@ -3,6 +3,7 @@ import type { DrawingPath, DrawingPoint, NuvrelNote } from "../note/types.js";
 import { canonicalJson } from "../values/canonicalJson.js";
 import { deepEqual } from "../values/equality.js";
 import { normalizeRichText } from "./richText/normalizeRichText.js";
+import { textEditSpan } from "./richText/textEditSpan.js";
 
 /** Changes that can be undone per note. */
 export const MAX_EDIT_HISTORY_ENTRIES = 80;
@@ -101,8 +102,9 @@ const indexNotes = ({ live, pins, active }: LiveDocument): Map<string, NuvrelNot
   new Map([live, ...pins, active].map((note) => [note.id, note]));
 
 /**
- * A new journal with the entry in it. A change that leads back to an earlier state takes the way there out
- * instead, and a stroke stays one entry however many pieces it arrives in.
+ * A new journal with the entry in it. A change that brings back an earlier state takes the way there out instead, unless
+ * something stood there only meanwhile: the journal may hold its last copy. A stroke stays one entry however many pieces
+ * it arrives in.
  */
 export function appendEditHistoryEntry<Entry extends EditHistoryEntry>(
   journal: readonly Entry[],
@@ -112,9 +114,18 @@ export function appendEditHistoryEntry<Entry extends EditHistoryEntry>(
   const returnsTo = journal.findLastIndex(
     ({ before }) => before.id === entry.localAfter.id && hasSameContent(before, entry.localAfter),
   );
-  if (returnsTo !== -1) return journal.slice(0, returnsTo);
+  const takenBack = returnsTo === -1 ? [] : [...journal.slice(returnsTo), entry];
+  if (takenBack.length > 0 && takenBack.every(({ before }) => holdsAllOf(entry.localAfter, before)))
+    return journal.slice(0, returnsTo);
   const last = journal.at(-1);
   if (last && isContinuedStrokeEdit(last, entry))
     return [...journal.slice(0, -1), { ...entry, before: last.before }];
   return [...journal, entry].slice(-MAX_EDIT_HISTORY_ENTRIES);
+}
+
+/** Whether nothing was typed or drawn in the other note that this one lacks. */
+function holdsAllOf(note: NuvrelNote, other: NuvrelNote): boolean {
+  const { prefix, previousEnd } = textEditSpan(other.text, note.text);
+  const drawn = new Set(drawingsOf(note).map(({ id }) => id));
+  return previousEnd === prefix && drawingsOf(other).every(({ id }) => drawn.has(id));
 }

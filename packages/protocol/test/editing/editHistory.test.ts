@@ -54,8 +54,8 @@ const texts = (journal: EditHistoryEntry[]) => journal.map((entry) => entry.loca
 describe("the journal", () => {
   test.each([
     ["every change", ["", "a", "b", "c"], ["a", "b", "c"]],
-    ["only what led to a state that came back", ["", "a", "b", "c", "a"], ["a"]],
-    ["nothing once all is taken back", ["", "a", "b", "c", ""], []],
+    ["no deletion that was taken back", ["", "a b c", "a b", "a", "a b c"], ["a b c"]],
+    ["what others deleted, whatever stood there before", ["", "a", "", "b", ""], ["a", "", "b", ""]],
     ["no change that changed nothing", ["", "a", "a", "b"], ["a", "b"]],
   ])("holds %s", (_, states, changes) => {
     expect(texts(journalOf(states.map((text) => note({ text }))))).toEqual(changes);

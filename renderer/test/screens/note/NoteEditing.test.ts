@@ -72,6 +72,18 @@ it("a cleared text that others have brought back isn't there twice after an undo
   }
 });
 
+it("an undo after others have cleared the note again brings back what stood there last", () => {
+  const opened = openEditing({ color: "pink" });
+  opened.change(write(0, "Ben's first"));
+  opened.receive(write(0, "Anna's first, "));
+  opened.receive(clearNote);
+  opened.receive(write(0, "Anna's second, "));
+  opened.change(write(15, "Ben's second"));
+  opened.receive(clearNote);
+  opened.editing.undo();
+  expect(opened.note.text).toBe("Anna's second, Ben's second");
+});
+
 it("deleted words that others have brought back aren't there twice after an undo", () => {
   const opened = openEditing({ text: "Buy milk and tea" });
   opened.change(write(8, "", 8));

@@ -26,6 +26,8 @@ import { Board } from "./state/Board.js";
 import { loadBoardLayout, loadPinBoardViewport, writeBoardView } from "./state/boardRecords.js";
 import { type BoardHost, NOTHING_SELECTED } from "./state/boardState.js";
 import { reachAllPins } from "./state/extent.js";
+import { findLeftPin, keepOpenPin } from "./state/leftPin.js";
+import { openPin } from "./state/pinActions.js";
 import { RecordKeeper } from "./state/RecordKeeper.js";
 import { useBoardKeys } from "./useBoardKeys.js";
 import { BoardViewport } from "./viewport/BoardViewport.js";
@@ -35,6 +37,8 @@ import { beginBoardPan, zoomWithWheel } from "./viewport/panning.js";
 export interface PinBoardProps extends BoardHost {
   mediaAuth: MediaAccess;
   spellCheck: boolean;
+  /** Of the group that the pins belong to. */
+  groupId: string;
 }
 
 function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()): Board {
@@ -47,11 +51,13 @@ function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()
   });
   const board = new Board(host, loadBoardLayout(storage, code), viewport, records);
   const listView = () => [writeBoardView(board.host.code, viewport.view)];
+  const left = findLeftPin(host.document.pins);
+  if (left !== undefined) openPin(board, left);
   return board;
 }
 
 /** The saved pins on a wide surface, and everything that can be done with them. */
-export function PinBoard({ mediaAuth, spellCheck, ...host }: PinBoardProps) {
+export function PinBoard({ mediaAuth, spellCheck, groupId, ...host }: PinBoardProps) {
   const [board] = useState(() => openBoard(host));
   const [contents] = useState(() => new CardContents(board.viewport));
   // The lists below are made from what the session shows now.
@@ -59,6 +65,7 @@ export function PinBoard({ mediaAuth, spellCheck, ...host }: PinBoardProps) {
   const state = useSyncExternalStore(board.subscribe, board.getState);
   useArrivals(board, host);
   const surface = useSurface(board, contents);
+  useOpenPinAfterReload(board, groupId);
   useBoardKeys(board);
 
   const { code } = host;
@@ -109,6 +116,14 @@ function useArrivals(board: Board, host: BoardHost): void {
     const frame = requestAnimationFrame(() => keepFirstLayout(board));
     return () => cancelAnimationFrame(frame);
   }, [board, hasFirstLayout]);
+}
+
+function useOpenPinAfterReload(board: Board, groupId: string): void {
+  useEffect(() => {
+    const keep = () => keepOpenPin(board.getState().editing, groupId);
+    window.addEventListener("pagehide", keep);
+    return () => window.removeEventListener("pagehide", keep);
+  }, [board, groupId]);
 }
 
 /** The part of the window that shows the board, with its pointer and wheel. */

@@ -31,6 +31,7 @@ export function PinBoardWindow() {
     >
       <PinBoard
         code={session.code}
+        groupId={session.group.groupId}
         mediaAuth={mediaAuth}
         spellCheck={spellCheck}
         document={session.document}

@@ -1,3 +1,4 @@
+import { leavingMapping, mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import type { PageServer } from "@vantorel/testing";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
@@ -22,6 +23,7 @@ beforeEach(async () => {
   );
   await page.evaluate((opened) => {
     localStorage.clear();
+    sessionStorage.clear();
     window.board.open(opened);
   }, pins);
   await button("More options").click();
@@ -90,6 +92,20 @@ it("a pointer moves, selects, resizes and deletes pins; undo leads back to where
   await expect.poll(texts).toHaveLength(6);
   for (let step = 0; step < 3; step++) await page.keyboard.press("Control+z");
   await expect.poll(() => Promise.all(NAMES.map(boxOf))).toEqual(before);
+});
+
+it("who writes in a pin while the window moves to another room goes on in it, also when it has another id there", async () => {
+  await openSoup();
+  await page.keyboard.type(" and");
+  const pins = await page.evaluate(() => window.board.room.document.pins);
+  await page.reload();
+  await page.waitForFunction(() => window.board);
+  const mapping = leavingMapping("group");
+  const moved = pins.map((pin) => ({ ...pin, id: mapGroupDocumentImportedId(mapping, pin.id) }));
+  await page.evaluate((there) => window.board.open(there), moved);
+  await expect.poll(focused).toBe("Edit saved pin");
+  await page.keyboard.type(" more");
+  await expect.poll(texts).toContain("Soup first line and more");
 });
 
 it("what can be done to a selected pin stays in sight in a window of another size", async () => {

@@ -31,8 +31,10 @@ export function leaveGroup(context: SessionContext): void {
   pairing.isRemoved = true;
   storeGroup(context, removePairingGroupMember(view.group, window.deviceId));
   context.connection?.drop(true);
-  if (window.isBoard) stayAway(context, REMOVED);
-  else void relocateAfterRemoval(context);
+  if (window.isBoard) {
+    context.show({ status: "error" });
+    awaitPrimaryMove(context, () => stayAway(context, REMOVED));
+  } else void relocateAfterRemoval(context);
 }
 
 /** Whether the pins are in the new room; otherwise the session says what to do. */
@@ -132,7 +134,11 @@ export function followRoom(context: SessionContext, { code, group }: RoomSnapsho
   if (!environment.relocation) return false;
   context.isMoving = true;
   context.show({ status: "connecting", pairingError: null });
-  if (window.isBoard) awaitPrimaryMove(context);
+  if (window.isBoard)
+    awaitPrimaryMove(context, () => {
+      context.isMoving = false;
+      context.connection?.drop(false, 1000, "Primary room relocation did not commit");
+    });
   else {
     storeGroup(context, group);
     void moveToRoom(context, code);
@@ -141,12 +147,9 @@ export function followRoom(context: SessionContext, { code, group }: RoomSnapsho
 }
 
 /** The page of the pin board is loaded anew as soon as the main window has moved. */
-function awaitPrimaryMove(context: SessionContext): void {
-  const { environment, window } = context;
+function awaitPrimaryMove({ environment, window }: SessionContext, hasStayed: () => void): void {
   environment.clock.after(PRIMARY_MOVES_WITHIN_MS, () => {
-    if (readStorageKey(environment.storage, PAIRING_CODE_KEY) !== window.code) return;
-    context.isMoving = false;
-    context.connection?.drop(false, 1000, "Primary room relocation did not commit");
+    if (readStorageKey(environment.storage, PAIRING_CODE_KEY) === window.code) hasStayed();
   });
 }
 

@@ -134,6 +134,21 @@ test("who writes without a stop while his desktop is removed keeps all of it, an
   window.close();
 });
 
+test("the pin board of a removed desktop asks for a restart only when the main window doesn't move", async () => {
+  const storage = new MortalStorage();
+  const board = new TestWindow({ roomCode: GROUP_ROOM, auxiliary: true }, storage);
+  storage.setItem(PAIRING_CODE_KEY, GROUP_ROOM);
+  await board.connect({ document: documentOf(note("live"), [], { version: 5 }) });
+  const { deviceId, clientId } = board.state;
+  const removal = { targetDeviceId: deviceId, targetClientId: clientId, removedBy: "phone" };
+  board.receive({ type: "device:removed", disposition: "revoked", ...removal });
+  board.clock.advance(10_000);
+  expect(board.state).toMatchObject({ status: "error", error: null });
+  board.clock.advance(10_000);
+  expect(board.state.error).toContain("Restart Vantorel to finish.");
+  board.close();
+});
+
 test("a desktop brings everything into its group's room, wherever it is killed on the way", async () => {
   let hasMoved = false;
   for (let writes = 0; !hasMoved; writes++) {

@@ -95,9 +95,14 @@ test("pins that windows delete by the id from before a pairing are gone on all c
   expect(history.sort()).toEqual(["Oat", "Rye"]);
 });
 
-test.each([false, true])(
-  "a note that one saves while another computer's timer clears it is a pin with all of its text (heard of first: %s)",
-  async (isLate) => {
+test.each([
+  [false, false, ["Milk", "Tea"]],
+  [true, false, ["Milk", "Tea"]],
+  [false, true, ["Milk", "Tea"]],
+  [false, true, ["Milk", "Milk, eggs", "Tea"]],
+])(
+  "a note that one saves while another computer's timer clears it is a pin with all of its text (heard of first: %s, restored there: %s): %j",
+  async (isLate, isRestored, texts) => {
     const { pairingCode } = await one.bridge.mesh.host("654321");
     await two.bridge.mesh.join({ pairingCode });
     one.write("", "Milk");
@@ -105,18 +110,19 @@ test.each([false, true])(
     one.window.operations.setDocument((document) => ({ ...document, ...timer }));
     await comeToRest(one, two);
     if (!isLate) one.network.setOnline(one.deviceId, false);
+    if (texts.includes("Milk, eggs")) one.write("Milk", ", eggs");
     saveLiveNote(createWindowAuthor(one.window), clock.now());
     if (!isLate) await comeToRest(one);
     clock.advance(20_000);
     two.desktop.main.clearDueNote();
     await comeToRest(two);
+    const author = createWindowAuthor(two.window);
+    if (isRestored) author.restorePin(author.history[0]!.id, "", clock.now());
     two.write("", "Tea");
+    await comeToRest(two);
     one.network.setOnline(one.deviceId, true);
     await comeToRest(one, two);
-    expect([one.texts, two.texts]).toEqual([
-      ["Milk", "Tea"],
-      ["Milk", "Tea"],
-    ]);
+    expect([one.texts, two.texts]).toEqual([texts, texts]);
   },
 );
 

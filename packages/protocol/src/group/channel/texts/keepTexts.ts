@@ -209,18 +209,23 @@ export function continueClearedNote(
   const timer = selectedGroupDocumentTimer(written);
   const { autoClearDeadline } = timer.value;
   if (hasSeen(cleared.clock, timer) || (autoClearDeadline !== null && autoClearDeadline <= now)) return;
-  const prefix = createAutoDeleteEntryId(live.id, 0).slice(0, -1);
-  const isClearing = ({ note: { id }, deletionReason }: AutoDeletedNote) =>
-    id === live.id && deletionReason !== "manual";
-  const isByTimer =
-    allHistory(cleared.history).some(isClearing) ||
-    cleared.deletedHistoryIds.some((id) => id.startsWith(prefix));
-  if (!isByTimer) return;
+  if (!isClearedByTimer(cleared, live.id)) return;
   const former = takeText(note);
   const nextId = findNextLiveId(writer.document, groupId);
   const next = entryOf(writer.document.notes, nextId);
   const joined = next ? joinVersions(readVersion(findShown(next.content), next.origin), former) : former;
   if (joined) writer.continueLiveNote(live, nextId, joined);
+}
+
+/** Also where somebody has restored the note since, or deleted it from the history. */
+function isClearedByTimer(
+  { history, deletedHistoryIds }: Pick<State, "history" | "deletedHistoryIds">,
+  noteId: string,
+): boolean {
+  const prefix = createAutoDeleteEntryId(noteId, 0).slice(0, -1);
+  const isClearing = ({ note: { id }, deletionReason }: AutoDeletedNote) =>
+    id === noteId && deletionReason !== "manual";
+  return allHistory(history).some(isClearing) || deletedHistoryIds.some((id) => id.startsWith(prefix));
 }
 
 /** Its text, to go on in another note. */
@@ -236,19 +241,23 @@ function takeText(note: ReplicatedNote): LetteredText {
 export function keepSavedNotes(
   writer: DocumentWriter,
   saved: State,
-  cleared: Pick<State, "clock" | "history">,
+  cleared: Pick<State, "clock" | "history" | "deletedHistoryIds">,
 ): void {
-  if (saved.history === cleared.history) return;
-  for (const { note, deletionReason } of allHistory(cleared.history)) {
-    const known = entryOf(saved.notes, note.id);
-    const isUnseen = known?.pinned.some((version) => version.value && !hasSeen(cleared.clock, version));
-    if (!isUnseen || deletionReason === "manual") continue;
+  if (saved.history === cleared.history && saved.deletedHistoryIds === cleared.deletedHistoryIds) return;
+  for (const { id: noteId, note: known } of findOthers(saved.notes, writer.document.notes)) {
+    if (Object.hasOwn(writer.document.notes, noteId)) continue;
+    const isUnseen = known.pinned.some((version) => version.value && !hasSeen(cleared.clock, version));
+    if (!isUnseen || !isClearedByTimer(cleared, noteId)) continue;
     const { deletedPinIds, notes } = writer.document;
-    const id = newNoteIds(note.id).next().value;
-    if ([note.id, id].some((other) => Object.hasOwn(notes, other)) || deletedPinIds.includes(id)) continue;
-    const pin = findNote(readView(saved).document, note.id);
-    const isFull = readView(writer.document).document.pins.length >= MAX_SYNC_PINS;
-    if (pin && !isFull) writer.continueLiveNote(pin, id, takeText(known!));
+    const id = newNoteIds(noteId).next().value;
+    if (Object.hasOwn(notes, id) || deletedPinIds.includes(id)) continue;
+    const pin = findNote(readView(saved).document, noteId);
+    const { pins } = readView(writer.document).document;
+    if (!pin || pins.length >= MAX_SYNC_PINS) continue;
+    // Somebody has restored it, with all that it holds.
+    const restored = pins.filter(({ createdAt }) => createdAt === pin.createdAt);
+    if (restored.length === 0 || addsContent(pin, restored))
+      writer.continueLiveNote(pin, id, takeText(known));
   }
 }
 

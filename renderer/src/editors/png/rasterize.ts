@@ -1,11 +1,17 @@
+import { MAX_CLIPBOARD_IMAGE_EDGE } from "../../bridge/desktopBridge.js";
 import { attemptCopy, writePngDataUrlToClipboard } from "./writePngToClipboard.js";
 
 /** Pixels of a copy for each pixel on the screen: sharp when it is pasted larger, and not too heavy. */
 const MIN_SCALE = 2;
 const MAX_SCALE = 3;
 
-const getRasterScale = (): number =>
-  Math.min(MAX_SCALE, Math.max(MIN_SCALE, globalThis.devicePixelRatio || 1));
+/** What is very long is drawn smaller, as the clipboard would refuse it. Sizes are rounded up afterwards. */
+const getRasterScale = (width: number, height: number): number =>
+  Math.min(
+    MAX_SCALE,
+    Math.max(MIN_SCALE, globalThis.devicePixelRatio || 1),
+    (MAX_CLIPBOARD_IMAGE_EDGE - 1) / Math.max(width, height),
+  );
 
 export const loadImageElement = (url: string): Promise<HTMLImageElement> =>
   new Promise((resolve, reject) => {
@@ -59,5 +65,5 @@ export const rasterizeSvgToClipboard = (svg: string, width: number, height: numb
   attemptCopy(async () => {
     // Read from an object URL, graphics that hold a page would lock the canvas against reading it back.
     const url = await blobToDataUrl(new Blob([svg], { type: "image/svg+xml;charset=utf-8" }));
-    return copyImage(await loadImageElement(url), width, height, getRasterScale());
+    return copyImage(await loadImageElement(url), width, height, getRasterScale(width, height));
   });

@@ -40,6 +40,15 @@ it("an element is drawn again with its styles, but without what floats over it",
   expect(result).toEqual([true, 60, 40, 0, 255, 0, 255, undefined]);
 });
 
+it("what is longer than a picture can be is drawn smaller", async () => {
+  const result = await page.evaluate(async () => {
+    document.body.innerHTML = '<div style="width: 100px; height: 20000px"></div>';
+    const isCopied = await window.copies.copyElementAsPng(document.querySelector("div")!);
+    return [isCopied, ...window.copies.copied.slice(0, 2)];
+  });
+  expect(result).toEqual([true, 82, 16_383]);
+});
+
 it("what can't be shown isn't copied, and the reason stays for diagnosis", async () => {
   const result = await page.evaluate(async () => [
     await window.copies.copyImageBlobAsPng(new Blob(["no picture"])),

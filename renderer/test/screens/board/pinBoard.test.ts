@@ -423,6 +423,27 @@ it("a pin is copied as a picture without its open menu and whatever else floats 
   await page.evaluate(() => Reflect.deleteProperty(window, "nuvrelClipboard"));
 });
 
+it("a pin that the window shows in part is copied as a whole", async () => {
+  await page.evaluate((pin) => window.board.open([pin]), createPin("long", "line\n".repeat(60)));
+  await page.getByLabel("Select pin").focus();
+  await page.keyboard.press("Enter");
+  await button("Pin options").click();
+  await page.evaluate(() => {
+    const writePng = async (url: string) => {
+      const picture = await createImageBitmap(await (await fetch(url)).blob());
+      document.title = String(
+        picture.height / document.querySelector<HTMLElement>("[data-pin-id]")!.offsetHeight,
+      );
+      return true;
+    };
+    Object.assign(window, { nuvrelClipboard: { writePng, captureRect: async () => true } });
+  });
+  await page.getByRole("menuitem", { name: "Copy as PNG" }).click();
+  await page.getByRole("menuitem", { name: "Copied as PNG" }).waitFor();
+  expect(await page.title()).toBe("2");
+  await page.evaluate(() => Reflect.deleteProperty(window, "nuvrelClipboard"));
+});
+
 it("a pin that gets another id stays open in its place, with its caret and all that can be taken back", async () => {
   await openSoup();
   await page.keyboard.press("Home");

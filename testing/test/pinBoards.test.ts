@@ -177,3 +177,36 @@ test("a pin that was deleted without a connection is in the history once, with w
   expect(listHistory()).toEqual([]);
   expectEverywhere(["plan!"]);
 });
+
+test.each([
+  ["", false],
+  [" without a connection", true],
+])(
+  "an undo%s brings back what a large deletion had pushed out of the history, on all boards",
+  async (_, isCut) => {
+    const older = Array.from({ length: 3 }, (_, index) => `older ${index}`);
+    await pinOnDesk(...older);
+    for (const text of older) {
+      deletePins(desk.board, [desk.find(text).id]);
+      await comeToRest();
+    }
+    const texts = Array.from({ length: 11 }, (_, index) => `pin ${index}`);
+    await pinOnDesk(...texts);
+    const historyOf = ({ board }: OpenBoard) => board.host.autoDeletedNotes.map(({ note }) => note.text);
+    for (let round = 0; round < 2; round++) {
+      deletePins(
+        desk.board,
+        texts.map((text) => desk.find(text).id),
+      );
+      await comeToRest();
+      expect(historyOf(laptop).filter((text) => texts.includes(text))).toHaveLength(10);
+      if (isCut) for (const window of [desk.desktop.main, desk.desktop.board]) window.cut();
+      undoBoardChange(desk.board);
+      await comeToRest();
+      for (const board of [desk, laptop]) {
+        expect(board.board.document.pins).toHaveLength(11);
+        expect(historyOf(board)).toEqual(older.toReversed());
+      }
+    }
+  },
+);

@@ -42,6 +42,7 @@ export function PinBoardWindow() {
         primaryJournalArrivalRevision={session.primaryJournalArrivalRevision}
         setDocument={session.setDocument}
         archiveDeletedNotes={session.archiveDeletedNotes}
+        returnToHistory={session.returnToHistory}
         restoreAutoDeletedNote={session.restoreAutoDeletedNote}
         deleteAutoDeletedNote={session.deleteAutoDeletedNote}
       />

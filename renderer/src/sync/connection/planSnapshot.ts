@@ -44,7 +44,8 @@ export function planSnapshot(
   if (beginsPlain)
     documents = editDocument(documents, resetLiveNoteColor(documents.document), now) ?? documents;
 
-  const messages: SnapshotPlan["messages"] = [...listArchives(history), ...listDeletions(history)];
+  // A full history takes no entry that is older than its own, until some of these are gone.
+  const messages: SnapshotPlan["messages"] = [...listDeletions(history), ...listArchives(history)];
   // By the relay's clock, which alone counts for a note that it has.
   if (!isWaiting && deadline !== null && snapshot.autoClearRemainingMs === 0)
     messages.push({ type: "note:auto-delete", expectedDeadline: deadline });

@@ -79,6 +79,19 @@ export const createDeletionEntries = (
 export const archiveEntries = (state: HistoryState, entries: readonly AutoDeletedNote[]): HistoryState =>
   changeOwn(state, { archives: mergeAutoDeletedNotes(state.own.archives, entries) });
 
+/**
+ * Puts back entries that newer ones have pushed out of the history, behind all that are still there. The relay never takes an
+ * entry again that has left: they get new ids, which follow from their times.
+ */
+export const returnEntries = (state: HistoryState, entries: readonly AutoDeletedNote[]): HistoryState => {
+  const present = new Set(listHistory(state).map(({ id }) => id));
+  const missing = entries.filter(({ id }) => !present.has(id));
+  return archiveEntries(
+    state,
+    missing.map(({ note, deletedAt }) => createManualDeleteHistoryEntry(note, "default", deletedAt - 1)),
+  );
+};
+
 /** Keeps versions of notes that a full board has no place for. */
 export const archiveHomeless = (state: HistoryState, notes: readonly NuvrelNote[]): HistoryState =>
   changeOwn(state, { archives: archiveHomelessNotes(state.own.archives, notes) });

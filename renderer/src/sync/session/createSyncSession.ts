@@ -61,6 +61,7 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
       setEditing: bind(operations.setEditing),
       requestAutoDelete: bind(operations.requestAutoDelete),
       archiveDeletedNotes: bind(operations.archiveDeletedNotes),
+      returnToHistory: bind(operations.returnToHistory),
       restoreAutoDeletedNote: bind(operations.restoreAutoDeletedNote),
       deleteAutoDeletedNote: bind(operations.deleteAutoDeletedNote),
       clearError: bind(clearError),

@@ -109,6 +109,8 @@ export interface SyncSessionOperations {
   requestAutoDelete(deadline: number): void;
   /** The new entries of the history: blank pins have none, nor have more than it keeps. Null: they could not be stored. */
   archiveDeletedNotes(notes: readonly NuvrelNote[]): AutoDeletedNote[] | null;
+  /** Puts back what newer entries have pushed out of the history, as far as there is room again. */
+  returnToHistory(entries: readonly AutoDeletedNote[]): void;
   restoreAutoDeletedNote(historyId: string): NuvrelNote | null;
   deleteAutoDeletedNote(historyId: string): void;
   clearError(): void;

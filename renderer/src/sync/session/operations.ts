@@ -14,6 +14,7 @@ import {
   createDeletionEntries,
   deleteEntry,
   restoreEntry,
+  returnEntries,
 } from "../history/historyState.js";
 import { archive, changeDocuments, changeHistory } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
@@ -96,6 +97,11 @@ export function archiveDeletedNotes(
   const { documents, environment, history } = context;
   const entries = createDeletionEntries(notes, documents.document.defaultColor, environment.clock.now());
   return archive(context, archiveEntries(history, entries)) ? entries : null;
+}
+
+/** Puts back what newer entries have pushed out of the history, as far as there is room again. */
+export function returnToHistory(context: SessionContext, entries: readonly AutoDeletedNote[]): void {
+  archive(context, returnEntries(context.history, entries));
 }
 
 /** Brings a deleted pin back as the first one. Null: there is no such entry, or no room for it. */

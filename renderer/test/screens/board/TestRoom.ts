@@ -8,7 +8,12 @@ import {
   restoreAutoDeletedHistory,
 } from "@vantorel/protocol";
 import type { BoardHost } from "../../../src/screens/board/state/boardState.js";
-import { createDeletionEntries } from "../../../src/sync/history/historyState.js";
+import {
+  createDeletionEntries,
+  listHistory,
+  openHistory,
+  returnEntries,
+} from "../../../src/sync/history/historyState.js";
 
 /** What a session gives to the board, over a document that only the test shares. */
 export class TestRoom {
@@ -43,6 +48,10 @@ export class TestRoom {
         const entries = createDeletionEntries(notes, this.document.defaultColor);
         this.#show(this.document, mergeAutoDeletedNotes(this.history, entries));
         return entries;
+      },
+      returnToHistory: (entries) => {
+        const none = { archives: [], deletes: [] };
+        this.#show(this.document, listHistory(returnEntries(openHistory(none, none, this.history), entries)));
       },
       restoreAutoDeletedNote: (id) => {
         const restored = restoreAutoDeletedHistory(this.document, this.history, id, `restored-${id}`);

@@ -283,18 +283,26 @@ test("a new pin that somebody has written in goes to the history when it is undo
   expect(textsOf()).toEqual(["from the phone"]);
 });
 
-test("of many deleted pins the history keeps the last ones, and an undo brings all back to their places", () => {
+test("of many deleted pins the history keeps the last ones, and an undo brings all back, also what was there before", () => {
   const texts = Array.from({ length: 12 }, (_, index) => `pin ${index + 10}`);
   const { board, room, follow, textsOf, placeOf } = open(...texts);
   const places = texts.map(placeOf);
+  const older = Array.from({ length: 10 }, (_, index) => `older ${index}`);
+  room.history = older.map((text, index) =>
+    createManualDeleteHistoryEntry(createPin(text, text), "default", 100 - index),
+  );
+  follow();
   deletePins(board, [...room.document.pins.map(({ id }) => id)]);
-  follow();
-  expect(room.history).toHaveLength(10);
-  undoBoardChange(board);
-  follow();
-  expect(textsOf()).toEqual(texts);
-  expect(texts.map(placeOf)).toEqual(places);
-  expect(room.history).toHaveLength(0);
+  for (let round = 0; round < 2; round++) {
+    follow();
+    expect(room.history.filter(({ note }) => texts.includes(note.text))).toHaveLength(10);
+    undoBoardChange(board);
+    follow();
+    expect(textsOf()).toEqual(texts);
+    expect(texts.map(placeOf)).toEqual(places);
+    expect(room.history.map(({ note }) => note.text)).toEqual(older);
+    redoBoardChange(board);
+  }
 });
 
 test("an undo for which there is no room is done as soon as there is, and no deleted pin is lost", () => {

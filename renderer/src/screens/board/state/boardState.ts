@@ -69,6 +69,7 @@ export interface BoardHost {
   /** Returns the document after the change; the same one when it was refused. */
   setDocument(change: DocumentChange): LiveDocument;
   archiveDeletedNotes(notes: readonly NuvrelNote[]): AutoDeletedNote[] | null;
+  returnToHistory(entries: readonly AutoDeletedNote[]): void;
   restoreAutoDeletedNote(historyId: string): NuvrelNote | null;
   deleteAutoDeletedNote(historyId: string): void;
 }

@@ -21,8 +21,10 @@ import type { BoardLayout } from "./boardRecords.js";
 import { keepPresent, NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
 import { cardOf, lookAtCard } from "./extent.js";
 import {
+  type BoardStep,
   describeStep,
   EMPTY_BOARD_HISTORY,
+  findPushedOut,
   forgetDeletion,
   type NoteChanges,
   recordStep,
@@ -47,9 +49,9 @@ export function pushUndoSnapshot(
   before: BoardLayout,
   ids: Iterable<string>,
   notes?: NoteChanges,
-  isDeletion?: boolean,
+  deletion?: Pick<BoardStep, "isDeletion" | "pushedOut">,
 ): void {
-  const step = describeStep(before, board.layout, ids, notes, isDeletion);
+  const step = describeStep(before, board.layout, ids, notes, deletion);
   board.history = recordStep(board.history, step);
 }
 
@@ -172,6 +174,7 @@ export function deletePins(board: Board, ids: readonly string[]): void {
   const removed = board.document.pins.filter(({ id }) => wanted.has(id));
   if (removed.length === 0) return;
   const before = board.layout;
+  const history = board.host.autoDeletedNotes;
   const entries = board.host.archiveDeletedNotes(removed);
   // What can't be kept in the history isn't deleted.
   if (!entries) return;
@@ -183,7 +186,10 @@ export function deletePins(board: Board, ids: readonly string[]): void {
       return [pin.id, { note: [pin, null], ...(historyId !== undefined && { historyId }) }];
     }),
   );
-  pushUndoSnapshot(board, before, [], notes, true);
+  pushUndoSnapshot(board, before, [], notes, {
+    isDeletion: true,
+    pushedOut: findPushedOut(history, entries),
+  });
 }
 
 /** Deletes every pin, for good: nothing that was done before can be taken back after it. */

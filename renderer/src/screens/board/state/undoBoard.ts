@@ -1,4 +1,10 @@
-import { createId, hasSameContent, MAX_SYNC_PINS, type NuvrelNote } from "@vantorel/protocol";
+import {
+  type AutoDeletedNote,
+  createId,
+  hasSameContent,
+  MAX_SYNC_PINS,
+  type NuvrelNote,
+} from "@vantorel/protocol";
 import { repeatChange } from "../../undo/noteHistory.js";
 import type { Board } from "./Board.js";
 import { keepPresent } from "./boardState.js";
@@ -7,6 +13,7 @@ import {
   applyLayout,
   type BoardHistory,
   type BoardStep,
+  findPushedOut,
   type PinChange,
   renameInStep,
   renamePins,
@@ -59,6 +66,7 @@ const comesBack = (board: Board, { id, note }: PinChange, side: 0 | 1): boolean 
 function applyStep(board: Board, step: BoardStep, side: 0 | 1): { applied: BoardStep; isDone: boolean } {
   const removed = archivePins(board, step, side);
   const { returned, names } = bringBackPins(board, removed, side);
+  if (step.pushedOut?.length) board.host.returnToHistory(step.pushedOut);
   board.history = renamePins(board.history, names);
   const renamed = renameInStep(removed, names);
 
@@ -103,16 +111,19 @@ function applyStep(board: Board, step: BoardStep, side: 0 | 1): { applied: Board
 
 /** Pins that go are kept in the history, unless they are just as the undone action made them. */
 function archivePins(board: Board, step: BoardStep, side: 0 | 1): BoardStep {
+  const history = board.host.autoDeletedNotes;
+  const entries: AutoDeletedNote[] = [];
   const pins = step.pins.map((change) => {
     const made = change.note?.[1 - side];
     const pin = change.note?.[side] === null ? board.findPin(change.id) : undefined;
     if (!pin || !made || (!step.isDeletion && hasSameContent(pin, made))) return change;
     const { historyId: _, ...rest } = change;
     const [entry] = board.host.archiveDeletedNotes([pin]) ?? [];
+    if (entry) entries.push(entry);
     const note = side === 0 ? ([null, pin] as const) : ([pin, null] as const);
     return { ...rest, note, ...(entry && { historyId: entry.id }) };
   });
-  return { ...step, pins };
+  return { ...step, pins, pushedOut: findPushedOut(history, entries) };
 }
 
 /**

@@ -1,4 +1,4 @@
-import type { AutoDeletedNote, NuvrelNote } from "@vantorel/protocol";
+import { type AutoDeletedNote, mergeAutoDeletedNotes, type NuvrelNote } from "@vantorel/protocol";
 import { countLost, joinChanges } from "../../undo/noteHistory.js";
 import type { PinCardSize, PinPosition } from "../geometry/board.js";
 import { isManualPinSize } from "../geometry/cardSize.js";
@@ -36,6 +36,8 @@ export interface BoardStep {
   readonly order: Change<readonly string[]>;
   /** The pins went to the history, and go there again when this is repeated. */
   readonly isDeletion?: boolean;
+  /** Older entries of the history that had to leave it for the step's pins. */
+  readonly pushedOut?: readonly AutoDeletedNote[];
 }
 
 export interface BoardHistory {
@@ -59,14 +61,23 @@ export function describeStep(
   after: BoardLayout,
   ids: Iterable<string>,
   notes: NoteChanges = new Map(),
-  isDeletion = false,
+  deletion: Pick<BoardStep, "isDeletion" | "pushedOut"> = {},
 ): BoardStep {
   const pins = Array.from(new Set([...ids, ...notes.keys()]), (id) => ({
     id,
     place: [placeOf(before, id), placeOf(after, id)] as const,
     ...notes.get(id),
   }));
-  return { pins, order: [before.order, after.order], isDeletion };
+  return { pins, order: [before.order, after.order], ...deletion };
+}
+
+/** What leaves a full history when these entries come into it. */
+export function findPushedOut(
+  history: readonly AutoDeletedNote[],
+  entries: readonly AutoDeletedNote[],
+): AutoDeletedNote[] {
+  const kept = new Set(mergeAutoDeletedNotes(entries, history));
+  return history.filter((entry) => !kept.has(entry));
 }
 
 /** A new action, or more of the newest: what was taken back before it can't be repeated any more. */

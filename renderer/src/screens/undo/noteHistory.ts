@@ -177,8 +177,12 @@ export function undoChange(
   only?: UndoableChanges,
 ): HistoryStep | null {
   let { own, others } = history;
+  let isBroughtBack = false;
   for (;;) {
     const change = findNewest(own, others, note, only);
+    // Others have brought back what was deleted while the user reached for undo: what was done before that stays.
+    if (isBroughtBack && !(change && isDeletion(change)))
+      return { history: { ...history, own, others }, note, selection: null };
     if (!change) return null;
     own = own.filter((other) => other !== change);
     others = others.filter((other) => other !== change);
@@ -191,9 +195,8 @@ export function undoChange(
     );
     own = followNewest(own, change.before, changed, kept);
     if (hasSameContent(changed, note)) {
-      if (!isCleared(change)) continue;
-      // Others' typing has brought the text back while the user reached for undo: the change before the clearing stays.
-      return { history: { ...history, own, others }, note, selection: null };
+      isBroughtBack ||= isDeletion(change);
+      continue;
     }
     const takenBack: UndoneChange = "kind" in change ? change : { ...change, kind: "others" };
     const undone = [...history.undone, { ...placeChange(takenBack, changed, note), left: leaveAll(changed) }];
@@ -205,8 +208,10 @@ export function undoChange(
   }
 }
 
-const isCleared = ({ before, localAfter }: EditHistoryEntry): boolean =>
-  before.text !== "" && localAfter.text === "";
+function isDeletion(change: EditHistoryEntry): boolean {
+  const { added, deleted } = measureChange(change);
+  return deleted > 0 && added === 0;
+}
 
 /** Repeats what was taken back last; null when nothing is left that would show. */
 export function redoChange(history: NoteHistory, note: NuvrelNote): HistoryStep | null {

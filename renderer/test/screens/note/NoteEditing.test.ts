@@ -84,9 +84,11 @@ it("an undo after others have cleared the note again brings back what stood ther
   expect(opened.note.text).toBe("Anna's second, Ben's second");
 });
 
-it("deleted words that others have brought back aren't there twice after an undo", () => {
-  const opened = openEditing({ text: "Buy milk and tea" });
-  opened.change(write(8, "", 8));
+it("deleted words that others have brought back stay after an undo, once, with what was typed before", () => {
+  const opened = openEditing({ color: "pink" });
+  opened.change(write(0, "Buy milk and tea"));
+  opened.change(write(12, "", 4));
+  opened.change(write(8, "", 4));
   opened.receive(write(8, " and tea"));
   opened.editing.undo();
   expect(opened.note.text).toBe("Buy milk and tea");

@@ -21,7 +21,8 @@ const UNCHECKED =
 const NOT_SAVED = "Reconnected, but couldn’t save the pairing. Restart Vantorel and try again.";
 
 const TRIES = 3;
-const WRITING_PAUSE_MS = 1000;
+/** The page takes no letters for about 250 ms while it is loaded anew. Who only thinks about the next sentence goes on sooner. */
+const WRITING_PAUSE_MS = 5000;
 /** As long the main window may take to move; then the pin board looks where it belongs. */
 const PRIMARY_MOVES_WITHIN_MS = 20_000;
 
@@ -33,8 +34,16 @@ export function leaveGroup(context: SessionContext): void {
   context.connection?.drop(true);
   if (window.isBoard) {
     context.show({ status: "error" });
-    awaitPrimaryMove(context, () => stayAway(context, REMOVED));
+    askForRestart(context);
   } else void relocateAfterRemoval(context);
+}
+
+/** The main window moves by itself, but not while somebody writes. */
+function askForRestart(context: SessionContext): void {
+  awaitPrimaryMove(context, () => {
+    if (timeSinceWritten(context) < PRIMARY_MOVES_WITHIN_MS) askForRestart(context);
+    else stayAway(context, REMOVED);
+  });
 }
 
 /** Whether the pins are in the new room; otherwise the session says what to do. */
@@ -96,6 +105,12 @@ async function relocate(context: SessionContext): Promise<boolean> {
   return true;
 }
 
+function timeSinceWritten({ documents, environment }: SessionContext): number {
+  const now = environment.clock.now();
+  const ages = listNotes(documents.document).map(({ updatedAt }) => now - updatedAt);
+  return Math.min(...ages.filter((age) => age >= 0));
+}
+
 /**
  * Moves as soon as nobody writes, in either window: both are loaded anew, which takes no letters for a moment. A try fails when
  * something is written meanwhile, and then doesn't count.
@@ -111,9 +126,7 @@ async function moveInPause(
   for (let failures = 0; failures < TRIES; ) {
     const { documents } = context;
     const board = readBoard();
-    const ages = listNotes(documents.document).map(({ updatedAt }) => clock.now() - updatedAt);
-    const sinceWritten = Math.min(...ages.filter((age) => age >= 0));
-    const pause = isComposing() ? WRITING_PAUSE_MS : WRITING_PAUSE_MS - sinceWritten;
+    const pause = isComposing() ? WRITING_PAUSE_MS : WRITING_PAUSE_MS - timeSinceWritten(context);
     if (pause > 0) await wait(pause);
     else if (await tryToMove(documents)) return true;
     else if (context.documents.document === documents.document && readBoard() === board) failures++;

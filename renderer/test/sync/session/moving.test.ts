@@ -35,7 +35,7 @@ test("a desktop that was removed goes on in a room of its own with every pin, wh
     const pins = [note("one", "one"), note("two", "two")];
     await window.connect({ document: documentOf(note("live"), pins, { version: 5 }) });
     window.write("typed last");
-    window.clock.advance(1000);
+    window.clock.advance(5000);
 
     storage.writesLeft = writes;
     const { deviceId } = window.state;
@@ -51,7 +51,7 @@ test("a desktop that was removed goes on in a room of its own with every pin, wh
     if (window.state.code === GROUP_ROOM) {
       await window.greet();
       window.receive({ type: "error", code: "device_removed", message: "This device was removed." });
-      window.clock.advance(1000);
+      window.clock.advance(5000);
       await vi.waitFor(() => expect(window.state.selfRemoved).toBe(true));
       window.close();
       window = start(storage);
@@ -117,17 +117,17 @@ test("who writes without a stop while his desktop is removed keeps all of it, an
     compose,
   ];
   for (const writeNext of [...writings, () => {}]) {
-    window.clock.advance(900);
+    window.clock.advance(4900);
     await new Promise(setImmediate);
     expect(words, "tries while he writes").toHaveLength(5);
     writeNext();
   }
-  window.clock.advance(2000);
+  window.clock.advance(10_000);
   await new Promise(setImmediate);
   expect(words, "tries while he composes a word").toHaveLength(5);
   isComposing = false;
   await vi.waitFor(() => {
-    window.clock.advance(1000);
+    window.clock.advance(5000);
     expect(window.state.selfRemoved).toBe(true);
   });
   expect(textsOf(start(storage))).toEqual(["afewwordsmorethantries", "pinned"]);
@@ -143,6 +143,8 @@ test("the pin board of a removed desktop asks for a restart only when the main w
   const removal = { targetDeviceId: deviceId, targetClientId: clientId, removedBy: "phone" };
   board.receive({ type: "device:removed", disposition: "revoked", ...removal });
   board.clock.advance(10_000);
+  board.write("typed last");
+  board.clock.advance(20_000);
   expect(board.state).toMatchObject({ status: "error", error: null });
   board.clock.advance(10_000);
   expect(board.state.error).toContain("Restart Vantorel to finish.");
@@ -170,6 +172,7 @@ test("a desktop brings everything into its group's room, wherever it is killed o
     storage.writesLeft = writes;
     window.lose();
     await window.connect(there);
+    window.clock.advance(5000);
     await vi.waitFor(() => expect(reopened > 0 || window.state.error).toBeTruthy());
     hasMoved = reopened > 0;
     storage.writesLeft = Number.POSITIVE_INFINITY;
@@ -213,7 +216,7 @@ test.each(["main", "board"])(
     window.lose();
     await window.connect({ document: documentOf(note("other"), [], { version: 9 }) });
     await vi.waitFor(() => {
-      window.clock.advance(1000);
+      window.clock.advance(5000);
       expect(reopen).toHaveBeenCalled();
     });
     expect(textsOf(start(storage))).toContain("abbbbb");

@@ -86,10 +86,11 @@ export const archiveEntries = (state: HistoryState, entries: readonly AutoDelete
 export const returnEntries = (state: HistoryState, entries: readonly AutoDeletedNote[]): HistoryState => {
   const present = new Set(listHistory(state).map(({ id }) => id));
   const missing = entries.filter(({ id }) => !present.has(id));
-  return archiveEntries(
-    state,
-    missing.map(({ note, deletedAt }) => createManualDeleteHistoryEntry(note, "default", deletedAt - 1)),
-  );
+  const returned = missing.map((entry) => {
+    const { id, deletedAt } = createManualDeleteHistoryEntry(entry.note, "default", entry.deletedAt - 1);
+    return { ...entry, id, deletedAt };
+  });
+  return archiveEntries(state, returned);
 };
 
 /** Keeps versions of notes that a full board has no place for. */

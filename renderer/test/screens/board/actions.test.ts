@@ -288,9 +288,11 @@ test("of many deleted pins the history keeps the last ones, and an undo brings a
   const { board, room, follow, textsOf, placeOf } = open(...texts);
   const places = texts.map(placeOf);
   const older = Array.from({ length: 10 }, (_, index) => `older ${index}`);
-  room.history = older.map((text, index) =>
-    createManualDeleteHistoryEntry(createPin(text, text), "default", 100 - index),
-  );
+  const origin = { autoClearSeconds: 30, deletionReason: "timer" } as const;
+  room.history = older.map((text, index) => ({
+    ...createManualDeleteHistoryEntry(createPin(text, text), "default", 100 - index),
+    ...origin,
+  }));
   follow();
   deletePins(board, [...room.document.pins.map(({ id }) => id)]);
   for (let round = 0; round < 2; round++) {
@@ -300,7 +302,7 @@ test("of many deleted pins the history keeps the last ones, and an undo brings a
     follow();
     expect(textsOf()).toEqual(texts);
     expect(texts.map(placeOf)).toEqual(places);
-    expect(room.history.map(({ note }) => note.text)).toEqual(older);
+    expect(room.history).toMatchObject(older.map((text) => ({ note: { text }, ...origin })));
     redoBoardChange(board);
   }
 });

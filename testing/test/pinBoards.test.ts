@@ -190,7 +190,7 @@ test.each([
       deletePins(desk.board, [desk.find(text).id]);
       await comeToRest();
     }
-    const texts = Array.from({ length: 11 }, (_, index) => `pin ${index}`);
+    const texts = Array.from({ length: 11 }, (_, index) => `pin ${index + 10}`);
     await pinOnDesk(...texts);
     const historyOf = ({ board }: OpenBoard) => board.host.autoDeletedNotes.map(({ note }) => note.text);
     for (let round = 0; round < 2; round++) {
@@ -210,3 +210,28 @@ test.each([
     }
   },
 );
+
+test("an undo of a large deletion leaves on the board what others have restored from the history meanwhile", async () => {
+  await pinOnDesk("phone's", "laptop's");
+  deletePins(desk.board, [desk.find("phone's").id]);
+  await comeToRest();
+  deletePins(desk.board, [desk.find("laptop's").id]);
+  await comeToRest();
+  const texts = Array.from({ length: 10 }, (_, index) => `pin ${index}`);
+  await pinOnDesk(...texts);
+  for (const window of [desk.desktop.main, desk.desktop.board]) window.cut();
+  const [forLaptop, forPhone] = laptop.board.host.autoDeletedNotes;
+  laptop.board.host.restoreAutoDeletedNote(forLaptop!.id);
+  phone.client!.restorePin(forPhone!.id, forPhone!.note.id, clock.now());
+  deletePins(
+    desk.board,
+    texts.map((text) => desk.find(text).id),
+  );
+  await comeToRest();
+  laptop.write("phone's", () => "phone");
+  await comeToRest();
+  undoBoardChange(desk.board);
+  await comeToRest();
+  expectEverywhere(["laptop's", "phone", ...texts]);
+  expect(phone.client!.history.map(({ note }) => note.text)).toEqual(["phone's"]);
+});

@@ -1,11 +1,14 @@
-import type {
-  AutoDeletedNote,
-  LiveDocument,
-  NoteColor,
-  NoteRenames,
-  NuvrelNote,
-  TextSelection,
+import {
+  type AutoDeletedNote,
+  addsContent,
+  detachHomelessNote,
+  type LiveDocument,
+  type NoteColor,
+  type NoteRenames,
+  type NuvrelNote,
+  type TextSelection,
 } from "@vantorel/protocol";
+import { findRestoredId } from "../document/deletedPins.js";
 import { clearDueNote, editDocument } from "../document/editDocument.js";
 import { joinDocuments, type KeepElsewhere } from "../document/joinDocuments.js";
 import {
@@ -101,7 +104,15 @@ export function archiveDeletedNotes(
 
 /** Puts back what newer entries have pushed out of the history, as far as there is room again. */
 export function returnToHistory(context: SessionContext, entries: readonly AutoDeletedNote[]): void {
-  archive(context, returnEntries(context.history, entries));
+  const { documents, history } = context;
+  const missing = entries.flatMap((entry) => {
+    const ids = [entry.note.id, findRestoredId(documents, entry.id)];
+    const restored = documents.document.pins.filter(({ id }) => ids.includes(id));
+    if (restored.length === 0) return entry;
+    // Others have restored the pin meanwhile: under its own id it would be deleted once more.
+    return addsContent(entry.note, restored) ? { ...entry, note: detachHomelessNote(entry.note) } : [];
+  });
+  archive(context, returnEntries(history, missing));
 }
 
 /** Brings a deleted pin back as the first one. Null: there is no such entry, or no room for it. */

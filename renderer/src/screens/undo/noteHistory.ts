@@ -194,7 +194,9 @@ export function undoChange(
       change.selectionAfter,
     );
     own = followNewest(own, change.before, changed, kept);
-    if (hasSameContent(changed, note)) {
+    // A note gets its colour with the first thing in it. Once others have deleted that, the colour alone is nothing to take back.
+    const isColoring = isSameButForColor(change.before, change.localAfter);
+    if (isColoring ? hasSameContent(changed, note) : isSameButForColor(changed, note)) {
       isBroughtBack ||= isDeletion(change);
       continue;
     }
@@ -207,6 +209,9 @@ export function undoChange(
     };
   }
 }
+
+const isSameButForColor = (left: NuvrelNote, right: NuvrelNote): boolean =>
+  hasSameContent({ ...left, color: right.color }, right);
 
 function isDeletion(change: EditHistoryEntry): boolean {
   const { added, deleted } = measureChange(change);

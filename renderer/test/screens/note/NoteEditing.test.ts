@@ -73,7 +73,7 @@ it("a cleared text that others have brought back isn't there twice after an undo
 });
 
 it("an undo after others have cleared the note again brings back what stood there last", () => {
-  const opened = openEditing({ color: "pink" });
+  const opened = openEditing();
   opened.change(write(0, "Ben's first"));
   opened.receive(write(0, "Anna's first, "));
   opened.receive(clearNote);

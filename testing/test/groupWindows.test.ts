@@ -122,7 +122,10 @@ test.each([
     await comeToRest(two);
     one.network.setOnline(one.deviceId, true);
     await comeToRest(one, two);
-    expect([one.texts, two.texts]).toEqual([texts, texts]);
+    // When the timer comes first, it has cleared the note all the same.
+    const history = isLate ? [{ deletionReason: "timer" }] : [];
+    for (const { texts: shown, window } of [one, two])
+      expect([shown, window.getState().autoDeletedNotes]).toMatchObject([texts, history]);
   },
 );
 

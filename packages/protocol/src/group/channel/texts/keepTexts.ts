@@ -361,8 +361,12 @@ export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, 
   if (lost.length === 0) return;
   const { live, pins } = readView(writer.document).document;
   const formerLiveIds = sides.map((side) => readView(side).document.live.id);
-  const isContinued = (note: NuvrelNote) =>
-    formerLiveIds.includes(note.id) && !addsContent(note, [live, ...pins]);
+  // It may have another id by now, but is still as old. A live note may also go on in one that was there already.
+  const isContinued = (note: NuvrelNote) => {
+    const isNext = ({ createdAt }: NuvrelNote) =>
+      createdAt === note.createdAt || formerLiveIds.includes(note.id);
+    return !addsContent(note, [live, ...pins].filter(isNext));
+  };
   const origins = new Set(Object.entries(notes).flatMap(([id, { origin }]) => (isShown(id) ? [origin] : [])));
   for (const { id, note } of lost) {
     // It has another id in this group.

@@ -1,10 +1,12 @@
 import { expect, test } from "vitest";
+import { createAutoDeleteEntryId } from "../../../src/document/autoClear.js";
 import { createManualDeleteHistoryEntry } from "../../../src/document/history.js";
+import { MAX_SYNC_PINS } from "../../../src/document/liveDocument.js";
 import { setRichTextColor, setRichTextMarks } from "../../../src/editing/richText/selectionMarks.js";
 import { setRichTextAlignment } from "../../../src/editing/richText/selectionParagraphs.js";
 import { DocumentWriter } from "../../../src/group/channel/texts/documentWriter.js";
 import { joinVersions } from "../../../src/group/channel/texts/joinVersions.js";
-import { continueClearedNote } from "../../../src/group/channel/texts/keepTexts.js";
+import { continueClearedNote, keepSavedNotes } from "../../../src/group/channel/texts/keepTexts.js";
 import { noteOrigin } from "../../../src/group/document/identities.js";
 import {
   createGroupDocumentReplica,
@@ -382,6 +384,28 @@ test("who writes on in a note that a timer has cleared has it once, whether his 
   for (const state of [before, after, mergeGroupDocumentReplicas(before, after)]) {
     const { live, pins } = materializeGroupDocumentReplica(state).document;
     expect([live, ...pins].map(({ text }) => text)).toEqual(["Eggs", "Milk tea"]);
+  }
+});
+
+test("a note that one saves while the timer clears it is in the history when the board is full, also if that was emptied", () => {
+  const pins = Array.from({ length: MAX_SYNC_PINS }, (_, index) => emptyNote(`pin${index}`, { text: "Tea" }));
+  const live = emptyNote("live", { text: "Milk", createdAt: 1 });
+  const begun = createGroupDocumentReplica("group", documentOf(live, pins.slice(1)));
+  const { document } = materializeGroupDocumentReplica(begun);
+  const next = emptyNote("next");
+  const saving = { ...document, active: next, live: next, pins: [...document.pins, document.live] };
+  const saved = updateGroupDocumentReplica(begun, "writer", document, saving);
+  const id = createAutoDeleteEntryId(live.id, 1);
+  const timer = { id, autoClearSeconds: 15, deletionReason: "timer" } as const;
+  const entry = { ...createManualDeleteHistoryEntry(document.live, "default", 1), ...timer };
+  const clearing = { ...document, active: next, live: next, pins };
+  const cleared = updateGroupDocumentReplica(begun, "timer", document, clearing, [entry], ["live"]);
+  const emptied = updateGroupDocumentReplica(cleared, "timer", clearing, clearing, [], ["live"]);
+  for (const other of [cleared, emptied]) {
+    const writer = new DocumentWriter(mergeGroupDocumentReplicas(saved, other), "computer");
+    keepSavedNotes(writer, saved, other);
+    const { history } = materializeGroupDocumentReplica(writer.document);
+    expect(history.map(({ note }) => note.text)).toEqual(["Milk"]);
   }
 });
 

@@ -253,11 +253,12 @@ export function keepSavedNotes(
     if (Object.hasOwn(notes, id) || deletedPinIds.includes(id)) continue;
     const pin = findNote(readView(saved).document, noteId);
     const { pins } = readView(writer.document).document;
-    if (!pin || pins.length >= MAX_SYNC_PINS) continue;
+    if (!pin) continue;
     // Somebody has restored it, with all that it holds.
     const restored = pins.filter(({ createdAt }) => createdAt === pin.createdAt);
-    if (restored.length === 0 || addsContent(pin, restored))
-      writer.continueLiveNote(pin, id, takeText(known));
+    if (restored.length > 0 && !addsContent(pin, restored)) continue;
+    if (pins.length >= MAX_SYNC_PINS) writer.addHistory(pin);
+    else writer.continueLiveNote(pin, id, takeText(known));
   }
 }
 

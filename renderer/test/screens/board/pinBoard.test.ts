@@ -484,7 +484,9 @@ it("in a pin that outgrows the window, the last line and the tools stay in sight
     return y > 90 ? y + height : Infinity;
   };
   await expect.poll(() => bottomOf(tools)).toBeLessThan(800);
-  await expect.poll(() => bottomOf(last)).toBeLessThan((await tools.boundingBox())!.y);
+  // The tools go along while the pin grows.
+  const room = async () => (await tools.boundingBox())!.y - (await bottomOf(last));
+  await expect.poll(room).toBeGreaterThan(0);
 
   // Also those of a card behind the zoom controls.
   const { x, y } = (await button("Zoom out").boundingBox())!;

@@ -783,6 +783,20 @@ test.each([0, 1])(
   },
 );
 
+test("of a pin that three bring back at once nothing is lost when two have written in it", async () => {
+  const desktops = createDesktops(3) as [Desktop, Desktop, Desktop];
+  for (const [index, text] of ["Milk", "Milk, tea", "Milk, rice"].entries()) {
+    const pin = emptyNote(`own${index}`, { text, createdAt: 1 });
+    await desktops[index]!.edit((document) => ({ ...document, pins: [pin] }));
+  }
+  desktops[1].connect(desktops[2]);
+  await settle(10);
+  desktops[0].connect(desktops[1]);
+  await settle(10);
+  for (const { node } of desktops)
+    expect(node.view.document.pins.map(({ text }) => text).sort()).toEqual(["Milk, rice", "Milk, tea"]);
+});
+
 test("letters keep their names while their author still has the note under his own id", async () => {
   const [state] = createGroupStates(1, documentOf(emptyNote("own-id", { text: "Milk" })));
   const imported = `group-note:${noteOrigin(state!.document.groupId, "own-id")}`;

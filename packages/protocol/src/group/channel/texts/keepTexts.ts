@@ -317,20 +317,22 @@ function haveSameLetters({ value, letters }: LetteredText, note: ReplicatedNote)
  * text told which one goes, and somebody was writing, computers could each drop another.
  */
 export function joinRestoredPins(writer: DocumentWriter, sides: readonly [State, State]): void {
-  const [ours, theirs] = sides.map((side, index) =>
-    findOthers(side.notes, sides[1 - index]!.notes)
-      .filter(({ id }) => !Object.hasOwn(sides[1 - index]!.notes, id))
-      .flatMap(({ id }) => {
-        const note = entryOf(writer.document.notes, id);
-        return note && isPinned(note) ? [noteVariants(id, note).at(-1)!] : [];
-      }),
-  ) as [NuvrelNote[], NuvrelNote[]];
+  const readPins = (ids: readonly string[]): NuvrelNote[] =>
+    ids.flatMap((id) => {
+      const note = entryOf(writer.document.notes, id);
+      return note && isPinned(note) ? [noteVariants(id, note).at(-1)!] : [];
+    });
+  const [ours, theirs] = sides.map((side, index) => {
+    const { notes } = sides[1 - index]!;
+    const others = findOthers(side.notes, notes).map(({ id }) => id);
+    return readPins(others.filter((id) => !Object.hasOwn(notes, id)));
+  }) as [NuvrelNote[], NuvrelNote[]];
   for (const one of ours)
     for (const other of theirs) {
       if (one.createdAt === 0 || one.createdAt !== other.createdAt) continue;
-      // One that has gone for a third one holds nothing any more.
-      if (![one, other].every(({ id }) => Object.hasOwn(writer.document.notes, id))) continue;
-      const [first, last] = one.id < other.id ? [one, other] : [other, one];
+      // Either may have gone for a third one by now, or have got the text of that.
+      const [first, last] = readPins([one.id, other.id].sort());
+      if (!first || !last) continue;
       if (!addsContent(last, [first])) writer.dropNote(last.id);
       else if (!addsContent(first, [last])) {
         const { notes } = writer.document;

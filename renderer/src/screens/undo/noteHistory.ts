@@ -2,6 +2,7 @@ import {
   appendEditHistoryEntry,
   caretAt,
   composeRuns,
+  deepEqual,
   type EditHistoryEntry,
   findKeptRuns,
   followStretch,
@@ -362,8 +363,8 @@ export const countLost = (first: EditHistoryEntry, second: EditHistoryEntry): nu
 const measureChange = rememberEach(({ before, localAfter }: EditHistoryEntry) => {
   const { prefix, previousEnd, nextEnd } = textEditSpan(before.text, localAfter.text);
   const countMissing = (from: NuvrelNote, to: NuvrelNote) => {
-    const kept = new Set(to.drawings);
-    return from.drawings.filter((drawing) => !kept.has(drawing)).length;
+    const others = new Map(to.drawings.map((drawing) => [drawing.id, drawing]));
+    return from.drawings.filter((drawing) => !deepEqual(drawing, others.get(drawing.id))).length;
   };
   return {
     added: nextEnd - prefix + countMissing(localAfter, before),

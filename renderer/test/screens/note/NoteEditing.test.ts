@@ -85,13 +85,17 @@ it("an undo after others have cleared the note again brings back what stood ther
 });
 
 it("deleted words that others have brought back stay after an undo, once, with what was typed before", () => {
-  const opened = openEditing({ color: "pink" });
-  opened.change(write(0, "Buy milk and tea"));
-  opened.change(write(12, "", 4));
-  opened.change(write(8, "", 4));
-  opened.receive(write(8, " and tea"));
-  opened.editing.undo();
-  expect(opened.note.text).toBe("Buy milk and tea");
+  for (const repeated of [0, 2]) {
+    const opened = openEditing({ color: "pink", drawings: [line("line")] });
+    opened.change(write(0, "Buy milk and tea"));
+    opened.change(write(12, "", 4));
+    opened.change(write(8, "", 4));
+    for (let count = 0; count < repeated; count++) opened.editing.undo();
+    for (let count = 0; count < repeated; count++) opened.editing.redo();
+    opened.receive(write(8, " and tea"));
+    opened.editing.undo();
+    expect(opened.note.text).toBe("Buy milk and tea");
+  }
 });
 
 it("a deleted letter comes back, though others have written an equal one behind it", () => {

@@ -4,6 +4,7 @@ import {
   type AssetRelayMessage,
   type AssetTransferError,
   isRecord,
+  type RunningTasks,
   SerialQueue,
   type WithoutEnvelope,
 } from "@vantorel/protocol";
@@ -48,7 +49,7 @@ export interface GroupAssets {
   readonly uploads: AssetUploads;
   readonly links: Map<GroupPeerConnection, GroupAssetLink>;
   /** What this computer loads for itself, under its lock keys. */
-  readonly loading: Map<string, Promise<Loaded>>;
+  readonly loading: RunningTasks<Loaded>;
   /** What it passes on or loads: one set for each client that is there, and for each such load. */
   readonly relayed: Set<ReadonlySet<{ end(): void }>>;
 }

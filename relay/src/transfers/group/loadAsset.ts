@@ -1,4 +1,4 @@
-import { MAX_ASSET_CHUNKS_AHEAD, MAX_ASSET_WINDOW_CHUNKS } from "@vantorel/protocol";
+import { MAX_ASSET_CHUNKS_AHEAD, MAX_ASSET_WINDOW_CHUNKS, runOnce } from "@vantorel/protocol";
 import { getAssetLockKey } from "../../assets/store.js";
 import { findStoredAsset } from "../../assets/verification.js";
 import type { RelayRoom } from "../../model/room.js";
@@ -10,18 +10,14 @@ import { type RelayedDownload, startRelayedDownload } from "./relayedDownload.js
 /** Loads an asset from another computer of the group to this one; once, however many want it. */
 export function loadAsset(assets: GroupAssets, room: RelayRoom, assetId: string): Promise<Loaded> {
   const { loading, relayed } = assets;
-  const key = getAssetLockKey(room.code, assetId);
-  const running = loading.get(key);
-  if (running !== undefined) return running;
-  const downloads = new Set<RelayedDownload>();
-  relayed.add(downloads);
-  const started = loadFromGroup(assets, room, assetId, downloads).finally(() => {
-    for (const download of downloads) download.end();
-    relayed.delete(downloads);
-    loading.delete(key);
+  return runOnce(loading, getAssetLockKey(room.code, assetId), () => {
+    const downloads = new Set<RelayedDownload>();
+    relayed.add(downloads);
+    return loadFromGroup(assets, room, assetId, downloads).finally(() => {
+      for (const download of downloads) download.end();
+      relayed.delete(downloads);
+    });
   });
-  loading.set(key, started);
-  return started;
 }
 
 /** The relay as a client of its own: what passes to a client is stored. */

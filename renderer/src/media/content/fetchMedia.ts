@@ -1,3 +1,4 @@
+import { runOnce } from "@vantorel/protocol";
 import type { MediaAccess } from "../mediaAccess.js";
 import { mediaKey } from "../mediaKeys.js";
 import type { MediaAttachment } from "../mediaState.js";
@@ -5,7 +6,7 @@ import { downloadSecureAssetBlob } from "../transfers/downloadSecureAsset.js";
 import { secureAssetExists } from "../transfers/secureTransfers.js";
 import { AssetTransferRefusal } from "../transfers/transferErrors.js";
 import { mediaAssetUrl, mediaAuthHeaders } from "./assetHttp.js";
-import { type MediaContext, runOnce } from "./mediaContext.js";
+import type { MediaContext } from "./mediaContext.js";
 
 /** The asset as this window has it. */
 export async function findLocalBlob(

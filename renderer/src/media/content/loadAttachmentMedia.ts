@@ -1,10 +1,11 @@
+import { runOnce } from "@vantorel/protocol";
 import { isImageAttachment } from "../../editors/text/media.js";
 import type { MediaAccess } from "../mediaAccess.js";
 import { attachmentMediaKey, mediaKey, previewAssetId } from "../mediaKeys.js";
 import type { MediaAttachment } from "../mediaState.js";
 import { messageOf } from "../transfers/transferErrors.js";
 import { fetchMediaAssetOnce, findLocalBlob, mediaAssetExistsOnRelay } from "./fetchMedia.js";
-import { type MediaContext, runOnce } from "./mediaContext.js";
+import type { MediaContext } from "./mediaContext.js";
 import { ensureAttachmentsReplicated } from "./replicateMedia.js";
 
 const CANT_LOAD = "Could not load media";

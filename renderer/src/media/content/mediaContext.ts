@@ -1,3 +1,4 @@
+import type { RunningTasks } from "@vantorel/protocol";
 import type { Clock } from "../../clock.js";
 import type { MediaMemoryCache } from "../store/MediaMemoryCache.js";
 import type { MediaStates } from "../store/MediaStates.js";
@@ -34,19 +35,4 @@ export interface MediaContext extends SecureTransfers {
   readonly loads: RunningTasks<void>;
   readonly fetches: RunningTasks<Blob>;
   readonly replications: RunningTasks<boolean>;
-}
-
-export type RunningTasks<Result> = Map<string, Promise<Result>>;
-
-/** The task that runs under that key already, or this one. */
-export function runOnce<Result>(
-  tasks: RunningTasks<Result>,
-  key: string,
-  task: () => Promise<Result>,
-): Promise<Result> {
-  const running = tasks.get(key);
-  if (running !== undefined) return running;
-  const started = task().finally(() => tasks.delete(key));
-  tasks.set(key, started);
-  return started;
 }

@@ -1,10 +1,11 @@
+import { runOnce } from "@vantorel/protocol";
 import { isImageAttachment } from "../../editors/text/media.js";
 import type { MediaAccess } from "../mediaAccess.js";
 import { announceAvailableAssets } from "../mediaEvents.js";
 import { mediaKey, previewAssetId } from "../mediaKeys.js";
 import type { MediaAttachment } from "../mediaState.js";
 import { fetchMediaAssetOnce, findLocalBlob, mediaAssetExistsOnRelay } from "./fetchMedia.js";
-import { type MediaContext, runOnce } from "./mediaContext.js";
+import type { MediaContext } from "./mediaContext.js";
 import { runWorkerPool } from "./runWorkerPool.js";
 import { uploadMediaAsset } from "./uploadMediaAsset.js";
 

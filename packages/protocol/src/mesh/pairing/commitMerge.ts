@@ -1,5 +1,6 @@
 import { sameRef } from "../../group/control/replica.js";
 import { mergeGroupSyncStates } from "../../group/syncState.js";
+import { runOnce } from "../../values/runOnce.js";
 import { recordLan } from "../diagnostics/lanStages.js";
 import { withDeliveries } from "../journal/lists.js";
 import { isRemoteOf, localMemberOf, membersOf } from "../journal/routes.js";
@@ -65,12 +66,7 @@ export function commitMerge(
   >,
   merge: PendingMerge,
 ): Promise<void> {
-  const { runningCommits } = mesh.pairing;
-  const running = runningCommits.get(merge.id);
-  if (running !== undefined) return running;
-  const commit = carryOut(mesh, merge).finally(() => runningCommits.delete(merge.id));
-  runningCommits.set(merge.id, commit);
-  return commit;
+  return runOnce(mesh.pairing.runningCommits, merge.id, () => carryOut(mesh, merge));
 }
 
 async function carryOut(mesh: Parameters<typeof commitMerge>[0], merge: PendingMerge): Promise<void> {

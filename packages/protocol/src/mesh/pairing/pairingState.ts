@@ -2,6 +2,7 @@ import type { ManualPairingApproval } from "../../v2/invitation/manualApproval.j
 import type { ListenerPeerConnection, SecurePairingListener } from "../../v2/listener/types.js";
 import type { SecureClientSocket } from "../../v2/transport/clientSocket.js";
 import type { GroupPeerConnection } from "../../v2/transport/peerConnection.js";
+import type { RunningTasks } from "../../values/runOnce.js";
 import { SerialQueue } from "../../values/serialQueue.js";
 
 /** What pairing remembers while the mesh runs. */
@@ -26,7 +27,7 @@ export interface PairingState {
   readonly pendingRetryAt: Map<string, number>;
   /** Merges that may be in the group's state already, whatever the journal says. */
   readonly commitStartedMerges: Set<string>;
-  readonly runningCommits: Map<string, Promise<void>>;
+  readonly runningCommits: RunningTasks<void>;
 }
 
 export const createPairingState = (manualApproval: ManualPairingApproval): PairingState => ({

@@ -28,7 +28,7 @@ const createState = (group: NewGroup, document: GroupDocumentReplicaState): Grou
 });
 
 /** The notes of one group for another, under the ids that they have there. */
-export function forkDocument(
+function forkDocument(
   { control, document }: GroupSyncState,
   targetGroupId: string,
 ): GroupDocumentReplicaState {

@@ -11,6 +11,7 @@ import type { RelayOptions } from "../model/options.js";
 import { resolveAdvertisedUrls } from "../model/transportPolicy.js";
 import type { RelayServices } from "../relayServices.js";
 import type { RelayState } from "../relayState.js";
+import { healStoredRooms } from "../rooms/healStoredRooms.js";
 import { skipLostVersions } from "../rooms/skipLostVersions.js";
 import { openPersistence, persistNow } from "../state/persistence.js";
 import { loadRooms } from "../state/stateFile.js";
@@ -62,6 +63,7 @@ async function openStoredState(
   const stored = await loadRooms(stateFile, recoverInvalidStateFile === true, options.now(), fileSystem);
   const persistence = stateFile ? await openPersistence(stateFile, stored, fileSystem) : undefined;
   const { rooms } = stored;
+  healStoredRooms(rooms);
   const directory =
     options.assetDirectory ?? (stateFile ? join(dirname(stateFile), "assets") : ".nuvrel-assets");
   await mkdir(directory, { recursive: true });

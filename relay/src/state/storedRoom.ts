@@ -1,12 +1,10 @@
 import {
-  healGeneratedEmptyConflictPins,
   isRecord,
   isSixDigits,
   isValidLiveDocument,
   type LiveDocument,
   MAX_HISTORY_TOMBSTONES,
   MAX_SYNC_PINS,
-  mergePinTombstonesStrict,
   type NuvrelNote,
   rememberEach,
 } from "@vantorel/protocol";
@@ -43,8 +41,7 @@ function isSameNote({ text, ...others }: NuvrelNote, live: NuvrelNote): boolean 
 
 /** Builds the room that the relay works with. */
 export function readStoredRoom(stored: StoredRoom, now: number): RelayRoom {
-  const { document, removedPinIds } = healGeneratedEmptyConflictPins(joinOpenNote(stored.document));
-  const tombstones = readIdentifiers(stored.deletedPinIds, MAX_SYNC_PINS);
+  const document = joinOpenNote(stored.document);
   const { lastActiveAt } = stored;
   return {
     code: stored.code,
@@ -54,7 +51,7 @@ export function readStoredRoom(stored: StoredRoom, now: number): RelayRoom {
     documentHistory: new Map([[document.version, document]]),
     autoDeletedNotes: normalizeAutoDeletedNotes(stored.autoDeletedNotes),
     consumedHistoryIds: readTexts(stored.consumedHistoryIds, MAX_HISTORY_TOMBSTONES),
-    deletedPinIds: mergePinTombstonesStrict(tombstones, removedPinIds),
+    deletedPinIds: readIdentifiers(stored.deletedPinIds, MAX_SYNC_PINS),
     protectedRestoredPins: readProtectedPins(stored.protectedRestoredPins, document),
     clients: new Map(),
     ...readNotedTexts(stored.notedTexts, document),

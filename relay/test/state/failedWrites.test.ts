@@ -4,6 +4,7 @@ import { temporaryFolder } from "@vantorel/testing";
 import { limitFiles } from "@vantorel/testing/limitFiles";
 import { watchFileSystem } from "@vantorel/testing/watchedFileSystem";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { note } from "../../../packages/protocol/test/note/samples.js";
 import { changeRoom } from "../../src/rooms/changeRoom.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 import {
@@ -54,7 +55,7 @@ test.each(["open", "write", "sync", "rename"] as const)(
   },
 );
 
-test("what is typed after a start on a disk that has no place for the whole board outlives a kill", async () => {
+test("what is typed and deleted after a start on a disk that has no place for the whole board outlives a kill", async () => {
   const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
   const stateFile = join(folder.path, "relay-state.json");
   const room = createRoom("123456", [], 1);
@@ -62,16 +63,24 @@ test("what is typed after a start on a disk that has no place for the whole boar
     const live = { ...document.live, text };
     return { ...document, live, active: live, version: document.version + 1 };
   };
-  Object.assign(room, { document: write(room, "Milk ".repeat(10_000)) });
+  // Earlier versions have left an empty pin, which goes at the start.
+  const pins = ["legacy-conflict:one", "tea", "eggs"].map((id) =>
+    note({ id, text: id.includes(":") ? "" : id }),
+  );
+  Object.assign(room, { document: { ...write(room, "Milk ".repeat(10_000)), pins } });
   await persistRooms(stateFile, new Map([[room.code, room]]));
   limitFiles(10_000);
   const relay = await createTestState({ stateFile });
   const started = relay.rooms.get(room.code)!;
-  changeRoom(relay, started, { document: write(started, `${started.document.live.text}and bread`) });
+  const document = write(started, `${started.document.live.text}and bread`);
+  changeRoom(relay, started, { document: { ...document, pins: pins.slice(2) } });
   noteChanges();
   limitFiles("unlimited");
   expect(warn).toHaveBeenCalledOnce();
-  expect((await loadRooms(stateFile)).rooms.get(room.code)?.document.live.text).toMatch(/and bread$/);
+  const stored = (await loadRooms(stateFile)).rooms.get(room.code)!;
+  expect(stored.document.live.text).toMatch(/and bread$/);
+  expect(stored.document.pins.map(({ id }) => id)).toEqual(["eggs"]);
+  expect([...stored.deletedPinIds]).toEqual(["legacy-conflict:one"]);
   cancelScheduledPersistence(relay);
   await relay.persistence!.changes.close();
   warn.mockRestore();

@@ -4,7 +4,7 @@ import { PIN_BOARD_DEVICE_NAME } from "../devices/knownDevices.js";
 import { awaitPrimary } from "../document/otherWindow.js";
 import { loseConnection } from "../document/receiveDocument.js";
 import { changeDocuments } from "./changes.js";
-import { type SessionContext, send } from "./context.js";
+import { type SessionContext, send, willReconnect } from "./context.js";
 import { withdrawInvitation } from "./invitation.js";
 import { interruptJoin } from "./joining.js";
 import { leaveGroup } from "./moving.js";
@@ -77,10 +77,7 @@ function goOffline(context: SessionContext): void {
   context.show({ status: "disconnected", peers: [], assetToken: null });
   const documents = loseConnection(context.documents);
   // A board that was connected a moment ago will be again.
-  changeDocuments(
-    context,
-    isReady && context.options.enabled !== false ? documents : awaitPrimary(documents),
-  );
+  changeDocuments(context, isReady && willReconnect(context) ? documents : awaitPrimary(documents));
 }
 
 /** Whatever was going on with other devices needs the connection. */

@@ -73,3 +73,7 @@ export interface SessionContext {
 /** Whether the message left. Nothing waits here: what must arrive lies in the journal or in a queue. */
 export const send = ({ connection, window }: SessionContext, message: OutgoingMessage): boolean =>
   connection?.send({ code: window.code, clientId: window.clientId, ...message }) ?? false;
+
+/** Whether a lost connection comes back: not for who wants no other devices, nor for a device that was removed. */
+export const willReconnect = ({ options, pairing }: SessionContext): boolean =>
+  options.enabled !== false && !pairing.isRemoved;

@@ -24,7 +24,7 @@ import {
 import { archive, changeDocuments, changeHistory, ownerOf } from "./changes.js";
 import { finishForBoard } from "./closedBoard.js";
 import { finishForMain } from "./closedMain.js";
-import { type SessionContext, send } from "./context.js";
+import { type SessionContext, send, willReconnect } from "./context.js";
 import { createHeir, type Heir } from "./heir.js";
 import { announceJournal, ownJournalKey } from "./journal.js";
 
@@ -96,8 +96,8 @@ export function followOtherWindow(context: SessionContext): () => void {
 function createPrimaryFollower(context: SessionContext, heir: Heir): (text: string | null) => void {
   let seen: string | null = null;
   return (text) => {
-    // Who wants no other devices shares nothing: what he writes here waits for the main window.
-    const isLeft = context.documents.followsPrimary && context.options.enabled !== false;
+    // Without a relay, what is written here waits for the main window.
+    const isLeft = context.documents.followsPrimary && willReconnect(context);
     heir.look(isLeft ? () => finishForMain(context) : null);
     const { documents, environment } = context;
     // Reading a whole document for nothing takes time.

@@ -137,6 +137,7 @@ test("who writes without a stop while his desktop is removed keeps all of it, an
 test("the pin board of a removed desktop asks for a restart only when the main window doesn't move", async () => {
   const storage = new MortalStorage();
   const board = new TestWindow({ roomCode: GROUP_ROOM, auxiliary: true }, storage);
+  const main = new TestWindow({ roomCode: GROUP_ROOM }, storage, board.clock);
   storage.setItem(PAIRING_CODE_KEY, GROUP_ROOM);
   await board.connect({ document: documentOf(note("live"), [], { version: 5 }) });
   const { deviceId, clientId } = board.state;
@@ -146,8 +147,12 @@ test("the pin board of a removed desktop asks for a restart only when the main w
   board.write("typed last");
   board.clock.advance(20_000);
   expect(board.state).toMatchObject({ status: "error", error: null });
+  main.write("typed there");
   board.clock.advance(10_000);
+  expect(board.state).toMatchObject({ error: null, document: { live: { text: "typed there" } } });
+  board.clock.advance(20_000);
   expect(board.state.error).toContain("Restart Vantorel to finish.");
+  main.close();
   board.close();
 });
 

@@ -81,6 +81,31 @@ test("Enter in the search goes to a result that is out of sight, and from one th
   expect([find(), find(), find()]).toEqual([0, 1, 0]);
 });
 
+test("who writes in what he has found, or deletes it, goes on with the next result", () => {
+  const { board } = openTestBoard(
+    ["a", "b", "c", "d", "e"].map((id, index) => createPin(id, "mlik", { updatedAt: 5000 - index })),
+  );
+  board.change({ panel: "search" });
+  changeSearch(board, { query: "mlik" });
+  const seen: string[] = [];
+  const look = () => seen.push(board.currentResult!.id);
+  const change = (id: string, text: string, updatedAt: number) => {
+    const pin = board.findPin(id)!;
+    writeInPin(board, { ...pin, text, updatedAt }, pin);
+  };
+  for (const [index, id] of ["a", "b", "c"].entries()) {
+    change(id, "mlik, tea", 6000 + index);
+    stepSearchResult(board, 0);
+    look();
+    stepSearchResult(board, 1);
+  }
+  deletePins(board, ["d"]);
+  look();
+  change("e", "milk", 7000);
+  look();
+  expect(seen).toEqual(["a", "b", "c", "e", "c"]);
+});
+
 test("a filter that would leave an empty window goes to its pins", () => {
   const { board } = open("milk", "bread");
   board.viewport.zoomToTarget({ centerX: 1000, centerY: 1000, zoom: 1 });

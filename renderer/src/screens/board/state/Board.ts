@@ -4,7 +4,14 @@ import type { PinPositions, Size } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { resolvePinBoardPositions } from "../geometry/effectivePositions.js";
 import type { BoardViewport } from "../viewport/BoardViewport.js";
-import { filterPins, rememberLast, searchPins, sortBackToFront, sortNewestFirst } from "./boardLists.js";
+import {
+  filterPins,
+  rememberLast,
+  searchPins,
+  sortAround,
+  sortBackToFront,
+  sortNewestFirst,
+} from "./boardLists.js";
 import { type BoardLayout, writeBoardLayout } from "./boardRecords.js";
 import { type BoardHost, type BoardState, openBoardState, renameInState } from "./boardState.js";
 import type { RecordKeeper } from "./RecordKeeper.js";
@@ -156,6 +163,7 @@ export class Board {
   readonly #sort = rememberLast(sortNewestFirst);
   readonly #filter = rememberLast(filterPins);
   readonly #search = rememberLast(searchPins);
+  readonly #sortResults = rememberLast(sortAround);
   readonly #place = rememberLast(resolvePinBoardPositions);
   readonly #stack = rememberLast(sortBackToFront);
 
@@ -169,14 +177,15 @@ export class Board {
   }
 
   get results(): readonly NuvrelNote[] {
-    return this.#search(this.visiblePins, this.#state.query);
+    const { query, result } = this.#state;
+    return this.#sortResults(this.#search(this.visiblePins, query), result);
   }
 
   get resultIndex(): number {
-    return Math.max(
-      0,
-      this.results.findIndex(({ id }) => id === this.#state.result),
-    );
+    const { result } = this.#state;
+    const isNext = ({ id, updatedAt }: NuvrelNote) =>
+      result !== null && (id === result.id || updatedAt < result.updatedAt);
+    return Math.max(0, this.results.findIndex(isNext));
   }
 
   /** The result that one looks at; undefined unless something is searched for. */

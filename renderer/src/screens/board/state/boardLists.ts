@@ -16,6 +16,12 @@ export function rememberLast<Inputs extends readonly unknown[], Result>(
 export const sortNewestFirst = (pins: readonly NuvrelNote[]): readonly NuvrelNote[] =>
   pins.toSorted((first, second) => second.updatedAt - first.updatedAt);
 
+/** Newest first, but for one pin that keeps the place it had at that time. */
+export function sortAround(pins: readonly NuvrelNote[], kept: NuvrelNote | null): readonly NuvrelNote[] {
+  const timeOf = ({ id, updatedAt }: NuvrelNote) => (id === kept?.id ? kept.updatedAt : updatedAt);
+  return pins.toSorted((first, second) => timeOf(second) - timeOf(first));
+}
+
 export const filterPins = (
   pins: readonly NuvrelNote[],
   colors: readonly NoteColor[],

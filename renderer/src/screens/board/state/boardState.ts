@@ -29,8 +29,11 @@ export interface BoardState extends BoardLayout {
   /** The history's entry that is looked at. */
   readonly shownEntry: string | null;
   readonly query: string;
-  /** The pin that one looks at among those that were found; the first one when it isn't there. */
-  readonly result: string | null;
+  /**
+   * The pin that one looks at among those that were found, as it was when one came to it: written in, it keeps its place, and
+   * once it is gone, the next one has that.
+   */
+  readonly result: NuvrelNote | null;
   /** Only pins of these colours are shown; all when there are none. */
   readonly filter: readonly NoteColor[];
   /** A sentence that says what went wrong. */
@@ -87,7 +90,7 @@ export function renameInState(state: BoardState, names: ReadonlyMap<string, stri
     anchor: nameOfOne(state.anchor),
     editing: nameOfOne(state.editing),
     hovered: nameOfOne(state.hovered),
-    result: nameOfOne(state.result),
+    result: state.result && { ...state.result, id: nameOf(state.result.id) },
   };
 }
 

@@ -64,8 +64,8 @@ function middleOf({ viewport }: Board, { left, top, width, height }: PinPosition
 
 /** Looks at the first of the pins that are found now, also when others arrive before it. */
 export function changeSearch(board: Board, change: Partial<Pick<BoardState, "query" | "filter">>): void {
-  board.change(change);
-  board.change({ result: board.results[0]?.id ?? null });
+  board.change({ ...change, result: null });
+  board.change({ result: board.results[0] ?? null });
 }
 
 /** Shows the current result where it lies out of sight or below the bars. */
@@ -78,7 +78,8 @@ export function revealResult(board: Board): void {
 export function stepSearchResult(board: Board, delta: 1 | 0 | -1): void {
   const { results } = board;
   if (results.length === 0) return;
-  board.change({ result: results[(board.resultIndex + delta + results.length) % results.length]!.id });
+  const result = results[(board.resultIndex + delta + results.length) % results.length]!;
+  if (result.id !== board.getState().result?.id) board.change({ result });
   const card = findResultCard(board);
   if (card) board.viewport.glideTo(middleOf(board, card));
 }

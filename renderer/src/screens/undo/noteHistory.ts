@@ -168,6 +168,10 @@ function followNewest<Change extends NoteChange>(
   return [...changes.slice(0, -1), { ...newest, left }];
 }
 
+/** What was done here, after others' change was taken back or repeated: what hadn't shown below that may show again. */
+const followOwn = ({ own }: NoteHistory, before: NuvrelNote, after: NuvrelNote): readonly OwnChange[] =>
+  followNewest(own, before, after, findKeptRuns(before, after));
+
 /**
  * Takes back the newest change that still shows; null when there is none. Everything else stays as it is. Drawings from
  * before the history began count too, unless only what is "recorded" does.
@@ -202,6 +206,7 @@ export function undoChange(
       continue;
     }
     const takenBack: UndoneChange = "kind" in change ? change : { ...change, kind: "others" };
+    if (takenBack.kind === "others" && !isBroughtBack) own = followOwn(history, note, changed);
     const undone = [...history.undone, { ...placeChange(takenBack, changed, note), left: leaveAll(changed) }];
     return {
       history: { own, others, undone },
@@ -236,7 +241,7 @@ export function redoChange(history: NoteHistory, note: NuvrelNote): HistoryStep 
     return {
       history:
         repeated.kind === "others"
-          ? { ...history, others: [...history.others, repeated], undone }
+          ? { own: followOwn(history, note, changed), others: [...history.others, repeated], undone }
           : { ...history, own: [...history.own, repeated], undone },
       note: changed,
       selection: findSelection(note, changed, change.localAfter, change.selectionAfter),

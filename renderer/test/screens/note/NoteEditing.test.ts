@@ -98,6 +98,24 @@ it("deleted words that others have brought back stay after an undo, once, with w
   }
 });
 
+it.each([
+  { others: "corrected", change: write(4, "dr", 2) },
+  { others: "replaced", change: write(4, "soy", 5) },
+])("what was typed over comes back behind the new words, which others have $others", ({ change }) => {
+  const opened = openEditing({ text: "Buy milk" });
+  opened.change(write(4, "cream", 4));
+  opened.receive(change);
+  const { text } = opened.note;
+  for (const expected of ["Buy cream", "Buy milk"]) {
+    opened.editing.undo();
+    expect(opened.note.text).toBe(expected);
+  }
+  for (const expected of ["Buy cream", text]) {
+    opened.editing.redo();
+    expect(opened.note.text).toBe(expected);
+  }
+});
+
 it("a deleted letter comes back, though others have written an equal one behind it", () => {
   const opened = openEditing({ text: "Milk" });
   opened.change(write(3, "", 1));

@@ -1,4 +1,6 @@
 import { createRoomCode, type RoomSnapshot } from "@vantorel/protocol";
+import { journalDocument } from "../../storage/documentJournal.js";
+import { readDocumentJournal } from "../../storage/journalRecord.js";
 import {
   createLocalPairingGroup,
   keepOnlyLocalMember,
@@ -105,9 +107,16 @@ async function relocate(context: SessionContext): Promise<boolean> {
   return true;
 }
 
-function timeSinceWritten({ documents, environment }: SessionContext): number {
+/** In either window: this one doesn't always hear at once of what is written in the other. */
+function timeSinceWritten({ documents, environment, window }: SessionContext): number {
+  const { code, deviceId, boardId, isBoard } = window;
+  const other = readDocumentJournal(
+    environment.storage,
+    documentJournalKey(code, isBoard ? deviceId : boardId),
+  );
+  const notes = [documents.document, ...(other ? [journalDocument(other)] : [])].flatMap(listNotes);
   const now = environment.clock.now();
-  const ages = listNotes(documents.document).map(({ updatedAt }) => now - updatedAt);
+  const ages = notes.map(({ updatedAt }) => now - updatedAt);
   return Math.min(...ages.filter((age) => age >= 0));
 }
 

@@ -156,6 +156,30 @@ test("the pin board of a removed desktop asks for a restart only when the main w
   board.close();
 });
 
+test("a removed desktop stays as long as somebody writes on its pin board, also behind a word that the relay hasn't answered", async () => {
+  const storage = new MortalStorage();
+  storage.setItem(PAIRING_CODE_KEY, GROUP_ROOM);
+  const main = new TestWindow({ roomCode: GROUP_ROOM }, storage, undefined, { relocation });
+  const board = new TestWindow({ roomCode: GROUP_ROOM, auxiliary: true }, storage, main.clock);
+  for (const window of [main, board])
+    await window.connect({ document: documentOf(note("live"), [], { version: 5 }) });
+  board.write("a");
+  const { deviceId } = main.state;
+  const removal = { targetDeviceId: deviceId, targetClientId: deviceId, removedBy: "phone" };
+  for (const window of [main, board])
+    window.receive({ type: "device:removed", disposition: "revoked", ...removal });
+  for (const text of ["a sen", "a sentence", "a sentence of", "a sentence of words"]) {
+    board.write(text);
+    main.clock.advance(4000);
+    await new Promise(setImmediate);
+    expect(main.state.selfRemoved).toBe(false);
+  }
+  main.clock.advance(5000);
+  await vi.waitFor(() => expect(main.state.selfRemoved).toBe(true));
+  expect(textsOf(start(storage))).toEqual(["a sentence of words"]);
+  for (const page of [main, board]) page.close();
+});
+
 test("a desktop brings everything into its group's room, wherever it is killed on the way", async () => {
   let hasMoved = false;
   for (let writes = 0; !hasMoved; writes++) {

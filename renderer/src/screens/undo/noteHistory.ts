@@ -191,6 +191,7 @@ export function undoChange(
     if (!change) return null;
     own = own.filter((other) => other !== change);
     others = others.filter((other) => other !== change);
+    if ("kind" in change && isTextCleared(change, note)) continue;
     const { note: changed, kept } = repeat(
       change.localAfter,
       change.before,
@@ -215,6 +216,10 @@ export function undoChange(
     };
   }
 }
+
+/** Whether others have deleted all that a change of the text had led to. A word that was deleted before would come back alone. */
+const isTextCleared = ({ before, localAfter }: EditHistoryEntry, note: NuvrelNote): boolean =>
+  note.text === "" && localAfter.text !== "" && before.text !== localAfter.text;
 
 const isSameButForColor = (left: NuvrelNote, right: NuvrelNote): boolean =>
   hasSameContent({ ...left, color: right.color }, right);

@@ -101,6 +101,7 @@ it("deleted words that others have brought back stay after an undo, once, with w
 it.each([
   { others: "corrected", change: write(4, "dr", 2) },
   { others: "replaced", change: write(4, "soy", 5) },
+  { others: "cleared", change: clearNote },
 ])("what was typed over comes back behind the new words, which others have $others", ({ change }) => {
   const opened = openEditing({ text: "Buy milk" });
   opened.change(write(4, "cream", 4));

@@ -1,4 +1,12 @@
-import { type MouseEvent, type ReactNode, type RefObject, useEffect, useEffectEvent, useState } from "react";
+import {
+  type MouseEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useState,
+} from "react";
 import styles from "./ToolbarPopup.module.css";
 
 /** Where a popup stands within its toolbar, in pixels. */
@@ -50,7 +58,8 @@ export function useToolbarPopup<Kind extends string>(options: ToolbarPopupOption
 
   const reportOpen = useEffectEvent((open: boolean) => options.onOpenChange?.(open));
   useEffect(() => () => reportOpen(false), []);
-  useEffect(() => {
+  // Before it is on the screen: else a quick Escape closes the whole toolbar.
+  useLayoutEffect(() => {
     if (!isOpen) return;
     reportOpen(true);
     const closeFromOutside = (event: Event) => {

@@ -188,6 +188,21 @@ it("Escape closes a toolbar's popup, then its tools; the window makes room for t
   expect(await page.evaluate(() => window.extensions)).toEqual([50, 0, 50, 0]);
 });
 
+it("Escape closes a popup also in the moment in which it opens, and leaves the tools", async () => {
+  await button("Text formatting").click();
+  await page.evaluate(() => {
+    const observer = new MutationObserver(() => {
+      if (!document.querySelector("[role=dialog]")) return;
+      observer.disconnect();
+      window.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", cancelable: true }));
+    });
+    observer.observe(document.body, { childList: true, subtree: true });
+  });
+  await button("Text size").click();
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  expect(await button("Text size").isVisible()).toBe(true);
+});
+
 it("a saved pin leaves at once: what is typed while it flies begins the next note", async () => {
   await page.keyboard.type("first");
   const flight = page.waitForFunction(() => document.querySelector("canvas"));

@@ -229,21 +229,33 @@ export class JoinedTexts implements NoteJoins {
     const joined = this.#known.get(submitted.id);
     if (joined?.ofRoom) return joined;
     const known = this.start.baseLetters.letters.get(submitted.id);
-    if (base && known !== null && hasSameText(base, submitted)) return { ofClient: known };
+    const isBack = !before && after;
+    if (base && known !== null && hasSameText(base, submitted) && !isBack) return { ofClient: known };
     if (!after) return { ofClient: null };
     const own = joined?.ofClient;
     if (hasSameText(submitted, after)) {
-      const taken = own ?? this.#nameLetters(before, after);
+      const taken = own ?? this.#nameLetters(base, before, after);
       return { ofRoom: taken, ofClient: taken };
     }
     // The room has another text, and what the client goes on to write belongs to its own.
     const ofClient = own === undefined ? beginLetters(this.#nameUnknown(submitted.id), submitted) : own;
-    return { ofRoom: this.#nameLetters(before, after), ofClient };
+    return { ofRoom: this.#nameLetters(base, before, after), ofClient };
+  }
+
+  /** Those of a note that the room hasn't any more, and that the client goes on with. Undefined where nobody knows them. */
+  #bringBack(base: NuvrelNote, after: NuvrelNote): Letters | undefined {
+    const { baseLetters, textHistory } = this.start;
+    const letters = findBaseLetters(baseLetters, textHistory, base, undefined);
+    if (!letters || !hasLength(letters, base.text)) return undefined;
+    const writers = this.#findWriters(letters, base, after);
+    const changes = findTypedWords(base, after, writers, this.#budget);
+    // Others may have letters that were written there since, by the names that are in use.
+    return writeLetters(letters, changes, nameAuthor(this.#version, this.author, after.id));
   }
 
   /** Those of the room's next text, where nothing is known but that the client has made it. */
-  #nameLetters(before: NuvrelNote | undefined, after: NuvrelNote): Letters {
-    if (!before) return beginLetters(nameWhole(after), after);
+  #nameLetters(base: NuvrelNote | undefined, before: NuvrelNote | undefined, after: NuvrelNote): Letters {
+    if (!before) return (base && this.#bringBack(base, after)) ?? beginLetters(nameWhole(after), after);
     const present = findPresentLetters(this.start.textHistory, before);
     const writers = this.#findWriters(present, before, after);
     return this.#write(after.id, present, findTypedWords(before, after, writers, this.#budget), present);

@@ -56,7 +56,7 @@ export const findBaseLetters = (
   { letters, originVersion }: BaseLetters,
   textHistory: TextHistory,
   note: NuvrelNote,
-  present: Letters,
+  present: Letters | undefined,
 ): Letters | null | undefined => {
   const own = letters.get(note.id);
   return own === undefined ? findLetters(textHistory, note, originVersion, present) : own;

@@ -95,11 +95,11 @@ export function findLetters(
   { since, steps }: TextHistory,
   note: NuvrelNote,
   version: number,
-  present: Letters,
+  present: Letters | undefined,
 ): Letters | undefined {
   if (version < since) return undefined;
   const ids = new Set([note.id]);
-  let letters: Letters | null = present;
+  let letters: Letters | null | undefined = present;
   for (let index = steps.length - 1; index >= 0 && steps[index]!.version > version; index--) {
     const { noteId, formerId, before } = steps[index]!;
     if (!ids.has(noteId)) continue;

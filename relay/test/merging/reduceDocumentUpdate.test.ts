@@ -549,6 +549,29 @@ test("letters that come with one submission into two notes have names of their o
   expect(new Set(names).size).toBe(2);
 });
 
+test("the letters of a live note that somebody saves while the timer clears it keep their names", () => {
+  const timer = { autoClearSeconds: 15 } as const;
+  const room = roomOf(documentOf(note("live"), [], timer));
+  const written = commit(room, accept(room, { document: documentOf(note("live", "Milk"), [], timer) }));
+  const { live } = written.document;
+  const document = documentOf(note("next"), [], { version: 7, ...timer });
+  const cleared = {
+    ...written,
+    document,
+    deletedPinIds: new Set(["live"]),
+    autoDeletedNotes: [{ id: "auto-delete:live:9000", note: live, deletedAt: 9000, ...timer }],
+    textHistory: followTexts(written.textHistory, written.document, document),
+  };
+  const listLetters = ({ letters }: MergingRoom["textHistory"], id: string) => [...letters.get(id)!.runs];
+  for (const text of ["Milk", "Milk!"]) {
+    const saved = documentOf(note("new"), [note("live", text)], { version: 6, ...timer });
+    const next = commit(cleared, accept(cleared, { document: saved, baseDocument: written.document }));
+    const [pin] = next.document.pins;
+    expect(pin!.text).toBe(text);
+    expect(listLetters(next.textHistory, pin!.id)[0]).toEqual(listLetters(written.textHistory, "live")[0]);
+  }
+});
+
 test("letters are somebody's also where his id ends with a colon", () => {
   const names = [
     nameAuthor(5, authorOf("pc", "phone:"), "a"),

@@ -18,6 +18,12 @@ const MAX_LENGTH = 64 * 1024 * 1024;
 const copyRooms = (rooms: Rooms, read = (room: RelayRoom) => room): Rooms =>
   new Map(Array.from(rooms, ([code, room]) => [code, { ...read(room) }]));
 
+/** Rooms as the disk tells them, under the name of the last change that they hold. */
+interface ToldRooms {
+  readonly rooms: Rooms;
+  readonly name: string | undefined;
+}
+
 /**
  * What has changed since the state file was written. That file follows a burst of changes only when the burst has ended, but
  * the windows and phones of this computer are told of each change at once. So every change is noted here first, in one line
@@ -26,12 +32,16 @@ const copyRooms = (rooms: Rooms, read = (room: RelayRoom) => room): Rooms =>
  *
  * Each line has a name and tells which one it goes on from, and the state file tells the last one that it holds. So wherever a
  * kill or a power cut ends a write, no line is taken in twice, or without the one before it.
+ *
+ * While the next state file is written, either may be there after a kill, and that one may hold what this log couldn't take. So the
+ * first change meanwhile is noted in two lines of one name: one goes on from the earlier file with its log, one from the next.
  */
 export class ChangeLog {
   readonly #log: LineLog;
-  /** The rooms as the state file and this log tell them together, and the last line of that. */
-  #known: Rooms;
-  #last: string | undefined;
+  /** What the state file and this log tell together. */
+  #told: ToldRooms;
+  /** What the next state file tells, until it surely is in its place. */
+  #coming: ToldRooms | undefined;
   /** How many lines there are, and up to which of them a power cut can't take any more. */
   #noted = 0;
   #safe = 0;
@@ -47,8 +57,7 @@ export class ChangeLog {
     readonly files?: FileSystem,
   ) {
     this.#log = new LineLog(changeLogOf(stateFile), files);
-    this.#known = copyRooms(rooms);
-    this.#last = lastChange;
+    this.#told = { rooms: copyRooms(rooms), name: lastChange };
   }
 
   /** Whether the state file should follow, though the changes go on. */
@@ -60,14 +69,18 @@ export class ChangeLog {
   note(rooms: Rooms): unknown {
     try {
       const stored = copyRooms(rooms, findStored);
-      const changes = describeChanges(stored, this.#known);
-      if (changes.length > 0) {
-        const name = createChangeName();
-        this.#log.append(JSON.stringify({ after: this.#last ?? null, name, rooms: changes }));
-        this.#known = stored;
-        this.#last = name;
+      const name = createChangeName();
+      const lines = [this.#told, this.#coming].flatMap((told) =>
+        told ? { after: told.name ?? null, name, rooms: describeChanges(stored, told.rooms) } : [],
+      );
+      // Also without a change: a write that failed may have left its file all the same, and the next one comes.
+      const isNew = lines.length > 1 || lines[0]!.rooms.length > 0;
+      if (isNew) {
+        this.#log.append(lines.map((line) => JSON.stringify(line)).join("\n"));
+        this.#told = { rooms: stored, name };
+        this.#coming = undefined;
       }
-      if (changes.length > 0 || this.#isBehind) this.#noted++;
+      if (isNew || this.#isBehind) this.#noted++;
       this.#isBehind = false;
     } catch (error) {
       this.#isBehind = true;
@@ -105,19 +118,17 @@ export class ChangeLog {
 
   /** Writes the state file, which makes all safe that was noted before. A failure leaves the earlier one, with this log beside it. */
   async store(rooms: Rooms): Promise<void> {
-    const isNoted = this.note(rooms) === undefined;
+    this.note(rooms);
     const stored = new Map(Array.from(rooms, ([code, room]) => [code, findStorable(room)]));
-    const isKnown =
-      isNoted && [...stored].every(([code, room]) => room.document === this.#known.get(code)?.document);
-    // What the log couldn't take, no line of it may build upon.
-    const last = isKnown ? this.#last : createChangeName();
-    const [noted, length, known] = [this.#noted, this.#log.length, copyRooms(stored)];
-    await writeStateFile(this.stateFile, encodeRelayState(stored, last), this.files);
+    const coming = { rooms: copyRooms(stored), name: createChangeName() };
+    this.#coming = coming;
+    const [noted, { length }] = [this.#noted, this.#log];
+    await writeStateFile(this.stateFile, encodeRelayState(stored, coming.name), this.files);
+    // Else a change has been noted for both.
+    if (this.#coming === coming) this.#told = coming;
+    this.#coming = undefined;
     this.#tellSafe(noted);
-    if (!isKnown) {
-      [this.#known, this.#last] = [known, last];
-      await this.#log.dropUntil(this.#log.length);
-    } else if (noted === this.#noted || this.isLong) await this.#log.dropUntil(length);
+    if (noted === this.#noted || this.isLong) await this.#log.dropUntil(length);
     this.note(rooms);
   }
 

@@ -24,11 +24,15 @@ let log: ChangeLog;
 let endSync: ((error?: Error) => void) | undefined;
 let safe: string[];
 let isDiskSlow: boolean;
+/** Files that are opened so can't be. */
+let failing: "r" | "wx" | undefined;
 beforeEach(async () => {
   folder = await temporaryFolder();
   safe = [];
   isDiskSlow = true;
+  failing = undefined;
   const open: typeof realFileSystem.open = async (path, flags, mode) => {
+    if (flags === failing) throw new Error("EIO");
     const file = await realFileSystem.open(path, flags, mode);
     const sync = () =>
       new Promise<void>((resolve, reject) => {
@@ -117,21 +121,43 @@ test("a nearly full disk tells why it doesn't take a change, and takes the next 
   expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
 });
 
-test("whatever is noted while the state file is written outlives a kill at any step of that", async () => {
+test.each([
+  ["", false],
+  [", also when the log took nothing just before", true],
+])(
+  "whatever is noted while the state file is written outlives a kill at any step of that%s",
+  async (_, isDiskFull) => {
+    isDiskSlow = false;
+    const { document } = room;
+    const write = () => {
+      const { live, version } = room.document;
+      const next = { ...live, text: `${live.text}.` };
+      Object.assign(room, { document: { ...document, live: next, active: next, version: version + 1 } });
+      log.note(rooms);
+      return version + 1;
+    };
+    write();
+    if (isDiskFull) limitFiles(0);
+    write();
+    const storing = log.store(rooms).then(() => log.store(rooms));
+    limitFiles("unlimited");
+    const { versions, found } = await changeDuring(storing, stateFile, room.code, write);
+    expect(versions.length).toBeGreaterThan(5);
+    expect(found).toEqual(versions);
+    Object.assign(room, { document });
+  },
+);
+
+test("what follows a state file that is there though its write failed isn't lost when the next write fails too", async () => {
   isDiskSlow = false;
-  const { document } = room;
-  const write = () => {
-    const { live, version } = room.document;
-    const next = { ...live, text: `${live.text}.` };
-    Object.assign(room, { document: { ...document, live: next, active: next, version: version + 1 } });
-    log.note(rooms);
-    return version + 1;
-  };
-  const storing = log.store(rooms).then(() => log.store(rooms));
-  const { versions, found } = await changeDuring(storing, stateFile, room.code, write);
-  expect(versions.length).toBeGreaterThan(5);
-  expect(found).toEqual(versions);
-  Object.assign(room, { document });
+  change("one");
+  for (const step of ["r", "wx"] as const) {
+    failing = step;
+    await expect(log.store(rooms)).rejects.toThrow("EIO");
+  }
+  change("two");
+  const { rooms: stored } = await loadRooms(stateFile);
+  expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
 });
 
 test("what the log couldn't take and the state file has isn't told as new once more", async () => {

@@ -75,32 +75,36 @@ export function submitDocuments(context: SessionContext): void {
 export const ownerOf = (isBoard: boolean): StorageOwner => (isBoard ? "board" : "main");
 
 /**
- * Takes the next state of the history, and has the relay delete what it now can. False: an entry could not be stored, and
- * nothing has changed.
+ * Takes the next state of the history, and tells the relay what is new in it. What the storage doesn't take stays in memory: it may
+ * be nowhere else.
  */
-export function changeHistory(context: SessionContext, next: HistoryState): boolean {
-  const { environment, window, documents, history } = context;
-  const owner = ownerOf(window.isBoard);
-  const isStored = writeHistoryCommands(environment.storage, window.code, owner, next.own, history.own);
-  if (!isStored && next.own.archives !== history.own.archives) return false;
+export function changeHistory(context: SessionContext, next: HistoryState): void {
+  storeHistory(context, next);
+  takeHistory(context, next);
+}
+
+/** The same for notes that leave the document only when they are kept. False: they could not be stored, and nothing has changed. */
+export function archive(context: SessionContext, next: HistoryState): boolean {
+  const isStored = storeHistory(context, next);
+  if (isStored) takeHistory(context, next);
+  return isStored;
+}
+
+const storeHistory = ({ environment, history, window }: SessionContext, { own }: HistoryState): boolean =>
+  writeHistoryCommands(environment.storage, window.code, ownerOf(window.isBoard), own, history.own);
+
+function takeHistory(context: SessionContext, next: HistoryState): void {
+  const { documents, history } = context;
   context.history = next;
   if (documents.isReady) {
-    const known = new Set(listDeletions(history).map(({ historyId }) => historyId));
-    for (const message of listDeletions(next)) if (!known.has(message.historyId)) send(context, message);
+    const deleted = new Set(listDeletions(history).map(({ historyId }) => historyId));
+    for (const message of listDeletions(next)) if (!deleted.has(message.historyId)) send(context, message);
+    const archived = new Set(history.own.archives);
+    for (const entry of next.own.archives)
+      if (!archived.has(entry)) send(context, { type: "history:archive", entry });
   }
   showHistory(context);
   prepareInvitation(context);
-  return true;
-}
-
-/** Takes entries that nobody else has, and tells the relay. False: they could not be stored, and nothing has changed. */
-export function archive(context: SessionContext, next: HistoryState): boolean {
-  const known = new Set(context.history.own.archives);
-  if (!changeHistory(context, next)) return false;
-  if (context.documents.isReady)
-    for (const entry of next.own.archives)
-      if (!known.has(entry)) send(context, { type: "history:archive", entry });
-  return true;
 }
 
 function showHistory(context: SessionContext): void {

@@ -41,7 +41,7 @@ export function setDocument(
       : applyShownChange(view.document, document, next, (note) => homeless.push(note));
   const state = editDocument(documents, changed, environment.clock.now());
   if (state && state !== documents) {
-    if (homeless.length > 0) archive(context, archiveHomeless(context.history, homeless));
+    if (homeless.length > 0) changeHistory(context, archiveHomeless(context.history, homeless));
     if (colorOf(state.document) !== colorOf(document)) context.hasChosenColor = true;
     changeDocuments(context, state);
   }
@@ -88,7 +88,7 @@ export function requestAutoDelete(context: SessionContext, deadline: number): vo
   if (!cleared?.entry) return;
   if (documents.isReady) send(context, { type: "note:auto-delete", expectedDeadline: deadline });
   // What can't be kept in the history isn't cleared.
-  else if (changeHistory(context, archiveEntries(history, [cleared.entry])))
+  else if (archive(context, archiveEntries(history, [cleared.entry])))
     changeDocuments(context, cleared.state);
 }
 
@@ -112,7 +112,7 @@ export function returnToHistory(context: SessionContext, entries: readonly AutoD
     // Others have restored the pin meanwhile: under its own id it would be deleted once more.
     return addsContent(entry.note, restored) ? { ...entry, note: detachHomelessNote(entry.note) } : [];
   });
-  archive(context, returnEntries(history, missing));
+  changeHistory(context, returnEntries(history, missing));
 }
 
 /** Brings a deleted pin back as the first one. Null: there is no such entry, or no room for it. */

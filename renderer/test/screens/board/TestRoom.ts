@@ -20,7 +20,7 @@ export class TestRoom {
   document: LiveDocument;
   history: readonly AutoDeletedNote[] = [];
   renamedNotes: ReadonlyMap<string, string> = new Map();
-  /** Refuses every change, as a session does with one that is too large. */
+  /** Refuses every change, as a session does with one that is too large or can't be kept. */
   isFull = false;
   /** Called after each change, also those that the board makes. */
   changed = () => {};
@@ -45,6 +45,7 @@ export class TestRoom {
         return this.document;
       },
       archiveDeletedNotes: (notes) => {
+        if (this.isFull) return null;
         const entries = createDeletionEntries(notes, this.document.defaultColor);
         this.#show(this.document, mergeAutoDeletedNotes(this.history, entries));
         return entries;

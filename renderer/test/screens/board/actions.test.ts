@@ -308,6 +308,18 @@ test("a new pin that somebody has written in goes to the history when it is undo
   expect(textsOf()).toEqual(["from the phone"]);
 });
 
+test("what others have written in a new pin stays on the board while the history can't take it", () => {
+  const { board, room, receive, textsOf } = open();
+  createNewPin(board);
+  receive((pins) => pins.map((pin) => ({ ...pin, text: "from the phone" })));
+  room.isFull = true;
+  undoBoardChange(board);
+  room.isFull = false;
+  expect(textsOf()).toEqual(["from the phone"]);
+  undoBoardChange(board);
+  expect([textsOf(), room.history.length]).toEqual([[], 1]);
+});
+
 test("of many deleted pins the history keeps the last ones, and an undo brings all back, also what was there before", () => {
   const texts = Array.from({ length: 12 }, (_, index) => `pin ${index + 10}`);
   const { board, room, follow, textsOf, placeOf } = open(...texts);

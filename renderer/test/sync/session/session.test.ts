@@ -632,6 +632,22 @@ test("a pin that can't be kept in the history isn't filed", () => {
   expect(window.state.autoDeletedNotes).toHaveLength(1);
 });
 
+test("what comes back to the history is there, and what leaves it is gone, though the storage takes nothing", async () => {
+  await window.connect({ document: room("") });
+  const { operations } = window.session;
+  const [archived] = operations.archiveDeletedNotes([note("pin", "milk")])! as [AutoDeletedNote];
+  window.take("history:archive");
+  const { setItem } = window.storage;
+  window.storage.setItem = () => {
+    throw new Error("QuotaExceededError");
+  };
+  operations.returnToHistory([entry]);
+  expect(window.take("history:archive")).toMatchObject([{ entry: { note: { text: "old pin" } } }]);
+  operations.restoreAutoDeletedNote(archived.id);
+  expect(window.state.autoDeletedNotes).toMatchObject([{ note: { text: "old pin" } }]);
+  window.storage.setItem = setItem;
+});
+
 test("a window is without sync while it wants none, and has it as soon as it does", async () => {
   await window.connect({ document: room("text") });
   window.session.setOptions({ enabled: false });

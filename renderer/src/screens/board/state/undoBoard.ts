@@ -1,10 +1,4 @@
-import {
-  type AutoDeletedNote,
-  createId,
-  hasSameContent,
-  MAX_SYNC_PINS,
-  type NuvrelNote,
-} from "@vantorel/protocol";
+import { createId, hasSameContent, MAX_SYNC_PINS, type NuvrelNote } from "@vantorel/protocol";
 import { repeatChange } from "../../undo/noteHistory.js";
 import type { Board } from "./Board.js";
 import { keepPresent } from "./boardState.js";
@@ -65,6 +59,7 @@ const comesBack = (board: Board, { id, note }: PinChange, side: 0 | 1): boolean 
  */
 function applyStep(board: Board, step: BoardStep, side: 0 | 1): { applied: BoardStep; isDone: boolean } {
   const removed = archivePins(board, step, side);
+  if (!removed) return { applied: step, isDone: false };
   const { returned, names } = bringBackPins(board, removed, side);
   if (step.pushedOut?.length) board.host.returnToHistory(step.pushedOut);
   board.history = renamePins(board.history, names);
@@ -109,17 +104,22 @@ function applyStep(board: Board, step: BoardStep, side: 0 | 1): { applied: Board
   return { applied: renamed, isDone };
 }
 
-/** Pins that go are kept in the history, unless they are just as the undone action made them. */
-function archivePins(board: Board, step: BoardStep, side: 0 | 1): BoardStep {
+/** Pins that go are kept in the history, unless they are just as the undone action made them. Null: it can't take them, so they stay. */
+function archivePins(board: Board, step: BoardStep, side: 0 | 1): BoardStep | null {
   const history = board.host.autoDeletedNotes;
-  const entries: AutoDeletedNote[] = [];
+  const removed = step.pins.flatMap(({ id, note }) => {
+    const made = note?.[1 - side];
+    const pin = note?.[side] === null ? board.findPin(id) : undefined;
+    return pin && made && (step.isDeletion || !hasSameContent(pin, made)) ? pin : [];
+  });
+  if (removed.length === 0) return { ...step, pushedOut: [] };
+  const entries = board.host.archiveDeletedNotes(removed);
+  if (!entries) return null;
   const pins = step.pins.map((change) => {
-    const made = change.note?.[1 - side];
-    const pin = change.note?.[side] === null ? board.findPin(change.id) : undefined;
-    if (!pin || !made || (!step.isDeletion && hasSameContent(pin, made))) return change;
+    const pin = removed.find(({ id }) => id === change.id);
+    if (!pin) return change;
     const { historyId: _, ...rest } = change;
-    const [entry] = board.host.archiveDeletedNotes([pin]) ?? [];
-    if (entry) entries.push(entry);
+    const entry = entries.find(({ note }) => note.id === pin.id);
     const note = side === 0 ? ([null, pin] as const) : ([pin, null] as const);
     return { ...rest, note, ...(entry && { historyId: entry.id }) };
   });

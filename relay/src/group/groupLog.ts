@@ -1,7 +1,7 @@
 import type { GroupLog } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
-import { noteChanges, schedulePersistence } from "../state/persistence.js";
+import { noteChanges, persistNow, schedulePersistence } from "../state/persistence.js";
 
 const DISK_FULL =
   "Storage is full. Free some space and keep Vantorel open, or your latest changes will be lost.";
@@ -42,6 +42,10 @@ export function createGroupLog(
     whenSafe() {
       noteChanges();
       return log.whenSafe();
+    },
+    async settle() {
+      noteChanges();
+      if (!(await log.settle())) await persistNow(relay);
     },
   };
 }

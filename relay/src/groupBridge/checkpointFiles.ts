@@ -98,9 +98,9 @@ export class CheckpointFiles {
     return this.log?.changes.length ? this.log.whenSafe() : undefined;
   }
 
-  /** Waits until that, but not for a disk that takes nothing. */
+  /** Waits until that, but not for a disk that takes nothing or doesn't answer. */
   async settle(): Promise<void> {
-    await Promise.race([this.log?.whenSafe(), wait(SLOW_DISK_MS, undefined, { ref: false })]);
+    await Promise.race([this.log?.settle(), wait(SLOW_DISK_MS, undefined, { ref: false })]);
   }
 
   /** Writes into the checkpoint itself what was only noted. */

@@ -107,6 +107,8 @@ export interface GroupLog {
   forget(count: number): void;
   /** Resolves when a power cut can't take what was to be noted by now: on a disk that fails, when it works again. */
   whenSafe(): Promise<void>;
+  /** Resolves when that is so, or the disk has refused it. */
+  settle(): Promise<void>;
 }
 
 /** What the relay does when the group changes. */

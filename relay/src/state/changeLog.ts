@@ -97,6 +97,12 @@ export class ChangeLog {
     return new Promise((tell) => this.#waiting.push({ noted, tell }));
   }
 
+  /** Whether a power cut can't take what was noted, once the sync that is under way has ended. */
+  async settle(): Promise<boolean> {
+    await this.#syncing;
+    return !this.#isBehind && this.#noted <= this.#safe;
+  }
+
   #tellSafe(noted: number): void {
     this.#safe = Math.max(this.#safe, noted);
     while (this.#waiting[0] && this.#waiting[0].noted <= this.#safe) this.#waiting.shift()!.tell();

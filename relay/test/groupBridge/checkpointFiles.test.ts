@@ -67,6 +67,7 @@ const createLog = (changes: readonly string[] = []) => ({
     this.changes = this.changes.slice(count);
   },
   async whenSafe() {},
+  async settle() {},
 });
 
 /** Stores one change after another, while the checkpoint itself is written now and then; `failing` counts the steps. */
@@ -137,7 +138,7 @@ test("whoever goes on typing while a slow disk is busy doesn't have the checkpoi
   const files = new CheckpointFiles(PATH, new MemoryDisk().fileSystem, log);
   await files.write(first);
   let writes = 0;
-  log.whenSafe = async () => {
+  log.settle = async () => {
     writes++;
     log.add("a letter");
   };

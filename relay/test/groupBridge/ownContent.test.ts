@@ -5,6 +5,7 @@ import { updateDocument } from "../../src/messages/documentUpdate.js";
 import { runInMutationScope } from "../../src/messages/mutationScope.js";
 import { autoDeleteNote, changeRoom } from "../../src/rooms/changeRoom.js";
 import { restoreAutoDeletedNote } from "../../src/rooms/history.js";
+import { persistNow } from "../../src/state/persistence.js";
 import { Desktop } from "./support/desktop.js";
 import { Network } from "./support/network.js";
 
@@ -227,6 +228,19 @@ test("what the disk didn't take follows by itself when there is space, and its w
   } finally {
     vi.useRealTimers();
   }
+});
+
+test("on a full disk, a group closes without waiting for it", async () => {
+  const [one] = await startPair();
+  one.disk.failure = Object.assign(new Error("no space"), { code: "ENOSPC" });
+  await one.type("Eggs");
+  const begin = performance.now();
+  await one.bridge.close();
+  expect(performance.now() - begin).toBeLessThan(1000);
+  one.disk.failure = undefined;
+  await persistNow(one.relay);
+  await one.startRelay();
+  expect(one.room.document.live.text).toBe("Eggs");
 });
 
 test("a note whose time ran out while the group took nothing is cleared later", async () => {

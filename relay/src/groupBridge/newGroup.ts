@@ -3,12 +3,10 @@ import {
   createGroupControlReplica,
   createGroupDocumentReplica,
   findNextAdmission,
-  forkGroupDocumentReplica,
-  type GroupDocumentReplicaState,
   type GroupSyncState,
   leavingMapping,
   MAX_ADMISSION_AHEAD_MS,
-  repairGroupDocumentReplicaOrigins,
+  resetGroupSyncStateForStandalone,
 } from "@vantorel/protocol/group";
 import type { GroupRoom } from "../model/group.js";
 import type { BridgeContext } from "./bridgeState.js";
@@ -18,23 +16,6 @@ import { withoutLeftOut } from "./leftOut.js";
 import type { GroupSyncIdentity } from "./peers.js";
 
 type NewGroup = Parameters<typeof createGroupControlReplica>[0];
-
-const createState = (group: NewGroup, document: GroupDocumentReplicaState): GroupSyncState => ({
-  version: 1,
-  control: createGroupControlReplica(group),
-  document,
-  merges: [],
-  documentMappings: [],
-});
-
-/** The notes of one group for another, under the ids that they have there. */
-function forkDocument(
-  { control, document }: GroupSyncState,
-  targetGroupId: string,
-): GroupDocumentReplicaState {
-  const scopes = control.aliases.map(({ groupId }) => groupId);
-  return forkGroupDocumentReplica(repairGroupDocumentReplicaOrigins(document, scopes), targetGroupId).state;
-}
 
 /** Clients that were away for longer find their notes as conflict pins. */
 const MAX_DOCUMENT_IMPORTS = 64;
@@ -51,7 +32,7 @@ function takeNotesAlong(
     version: 1,
     localDeviceId,
     roomCode,
-    state: createState(group, forkDocument(state, group.groupId)),
+    state: resetGroupSyncStateForStandalone(state, group),
     documentImports: imports
       .filter((mapping) => findNewest(mapping.sourceGroupId) === mapping)
       .slice(-MAX_DOCUMENT_IMPORTS),
@@ -132,8 +113,13 @@ export function createRoomGroup(
     throw new Error("The local desktop is not enrolled.");
   const incarnationId = stableEnrollment(groupId, localDeviceId, localFingerprint, 0);
   const history = withoutLeftOut(autoDeletedNotes);
-  const notes = createGroupDocumentReplica(groupId, document, history, [...deletedPinIds]);
-  const state = createState({ groupId, incarnationId, members }, notes);
+  const state: GroupSyncState = {
+    version: 1,
+    control: createGroupControlReplica({ groupId, incarnationId, members }),
+    document: createGroupDocumentReplica(groupId, document, history, [...deletedPinIds]),
+    merges: [],
+    documentMappings: [],
+  };
   return { version: 1, localDeviceId, roomCode: code, state };
 }
 

@@ -3,7 +3,7 @@ import { compareStableIdentifiers } from "../values/identifiers.js";
 import { sha256HexOfText } from "../values/incrementalSha256.js";
 import { isRecord } from "../values/primitives.js";
 import { rememberEach } from "../values/rememberEach.js";
-import { createPairedGroupControlMerge, findNextAdmission } from "./control/pairing.js";
+import { createPairedGroupControlMerge } from "./control/pairing.js";
 import {
   chooseReceipt,
   isClockJump,
@@ -14,7 +14,6 @@ import {
   activeMembers,
   createGroupControlReplica,
   isGroupControlReplica,
-  type NewGroupControlMember,
   sameRef,
 } from "./control/replica.js";
 import { partBytes, sameJson } from "./delta/json.js";
@@ -122,39 +121,20 @@ export function isGroupSyncStateStandalone(
   );
 }
 
-/** A group of its own for a device that is alone now. The document comes along. */
+/** A new group for who goes on without the others: its document is that of the former one, under the ids that notes have here. */
 export function resetGroupSyncStateForStandalone(
-  state: GroupSyncState,
-  {
-    groupId,
-    incarnationId,
-    member,
-  }: { groupId: string; incarnationId: string; member: NewGroupControlMember },
+  { control, document }: GroupSyncState,
+  group: Parameters<typeof createGroupControlReplica>[0],
 ): GroupSyncState {
-  requireState(state);
-  const { control } = state;
-  const former = control.members.filter(({ deviceId }) => deviceId === member.deviceId);
-  if (
-    !former.some(({ fingerprintBase64 }) => fingerprintBase64 === member.fingerprintBase64) ||
-    former.some(({ enrollmentId }) => enrollmentId === member.enrollmentId)
-  )
-    throw new Error("An independent device requires its own verified identity and a fresh enrollment.");
-  const active = activeMembers(control);
-  if (active.length > 1 && active.some(({ deviceId }) => deviceId === member.deviceId))
-    throw new Error("Remove this device from its group before starting an independent enrollment.");
-  const pairedAt = findNextAdmission(control, member.deviceId, member.pairedAt);
-  const aliases = control.aliases.map((alias) => alias.groupId);
-  const document = repairGroupDocumentReplicaOrigins(state.document, aliases);
-  const standalone: GroupSyncState = {
+  const scopes = control.aliases.map(({ groupId }) => groupId);
+  const repaired = repairGroupDocumentReplicaOrigins(document, scopes);
+  return {
     version: 1,
-    control: createGroupControlReplica({ groupId, incarnationId, members: [{ ...member, pairedAt }] }),
-    document: forkGroupDocumentReplica(document, groupId).state,
+    control: createGroupControlReplica(group),
+    document: forkGroupDocumentReplica(repaired, group.groupId).state,
     merges: [],
     documentMappings: [],
   };
-  if (!isGroupSyncState(standalone))
-    throw new Error("The independent device could not preserve its local content.");
-  return standalone;
 }
 
 /** The active member that is this device. Throws when it has been removed, or never was one. */

@@ -45,7 +45,6 @@ test("a device that is alone again keeps its pins and gets another admission", (
   expect(isGroupSyncStateStandalone(a.state, "pc0", a.fingerprintBase64)).toBe(true);
   expect(isGroupSyncStateStandalone(a.state, "pc1")).toBe(false);
   a.pair(b, NOW);
-  expect(() => b.startAlone(NOW)).toThrow("Remove this device from its group");
   const control = removeGroupControlMember(b.state.control, b.member, b.member, "op");
   b.state = { ...b.state, control };
   expect(isGroupSyncStateStandalone(b.state)).toBe(false);
@@ -53,7 +52,6 @@ test("a device that is alone again keeps its pins and gets another admission", (
   b.startAlone(NOW);
   expect(isGroupSyncStateStandalone(b.state)).toBe(true);
   expect(b.view.document.pins).toHaveLength(2);
-  expect(() => b.startAlone(NOW)).toThrow("a fresh enrollment");
   expect(groupSyncDocumentActor(b.member)).not.toBe(groupSyncDocumentActor({ ...before, deviceId: "pc1" }));
 });
 

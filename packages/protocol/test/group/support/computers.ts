@@ -2,6 +2,7 @@ import type { AutoDeletedNote, LiveDocument } from "../../../src/document/types.
 import {
   createGroupControlReplica,
   createGroupDocumentReplica,
+  findNextAdmission,
   type GroupControlMemberRef,
   type GroupSyncState,
   groupSyncDocumentActor,
@@ -172,13 +173,19 @@ export class Computer {
   }
 
   startAlone(now: number): void {
-    const { members, aliases } = this.state.control;
-    const former = members.findLast(({ deviceId }) => deviceId === this.deviceId)!;
+    const { control } = this.state;
+    const former = control.members.findLast(({ deviceId }) => deviceId === this.deviceId)!;
     const groupId = `local:${this.deviceId}`;
     this.state = resetGroupSyncStateForStandalone(this.state, {
       groupId,
-      incarnationId: aliases.find((alias) => alias.groupId === groupId)!.incarnationId,
-      member: { ...former, enrollmentId: `${this.deviceId}/${now}`, pairedAt: now },
+      incarnationId: control.aliases.find((alias) => alias.groupId === groupId)!.incarnationId,
+      members: [
+        {
+          ...former,
+          enrollmentId: `${this.deviceId}/${now}`,
+          pairedAt: findNextAdmission(control, this.deviceId, now),
+        },
+      ],
     });
   }
 }

@@ -87,6 +87,7 @@ export * from "./room/renameNotes.js";
 export * from "./room/roomDocumentState.js";
 export * from "./room/tombstones.js";
 export * from "./syncTiming.js";
+export { joinLetters } from "./texts/joinLetters.js";
 export * from "./texts/letters.js";
 export * from "./texts/runs.js";
 export * from "./values/canonicalJson.js";

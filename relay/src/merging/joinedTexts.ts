@@ -1,25 +1,22 @@
 import {
   caretAt,
-  composeRuns,
   createComparingBudget,
   createNoteFinder,
-  findChangesBetween,
   findCommonLetters,
-  findRunsBetween,
-  findSeenRuns,
   findTextChanges,
   findTypedWords,
   findWritten,
   holdsRuns,
   joinDrawings,
   joinLetterRuns,
+  joinLetters,
   joinNoteTexts,
+  joinPieces,
   type Letters,
   type LiveDocument,
   type NoteJoins,
   type NuvrelNote,
   type TextChange,
-  type TextRun,
   type TextSelection,
   type Writers,
   writeLetters,
@@ -58,20 +55,6 @@ export interface WritingPlace {
 /** Whether a text has letters of which nobody knows who typed them: the other one may have the same by other names. */
 const mayRepeat = ({ runs }: Letters, { seen }: Letters): boolean =>
   [...runs].some(({ author }) => isNobodys(author) && !seen.has(author));
-
-/**
- * Another text has taken the place of the one that the client had: the timer has cleared that, or its group has two and shows
- * the other one now. Nobody has deleted the letters that the present one never had. So they count as written by the client.
- */
-const addUnseen = (
-  changes: readonly TextChange[],
-  { runs }: Letters,
-  present: Letters,
-  incoming: NuvrelNote,
-): TextChange[] => {
-  const left = composeRuns(findSeenRuns(runs, present), findRunsBetween(changes, runs.length));
-  return findChangesBetween(left, runs.length, incoming.text.length);
-};
 
 /** The letters of one note after the submission. */
 interface SettledLetters {
@@ -113,27 +96,23 @@ export class JoinedTexts implements NoteJoins {
   readonly joinTexts: NoteJoins["joinTexts"] = (notes) => {
     const { base, current, incoming } = notes;
     const present = findPresentLetters(this.start.textHistory, current);
-    const known = this.#findBase(base, current, present);
-    if (!known) {
+    const letters = this.#findBase(base, current, present);
+    if (!letters) {
       // What the relay has forgotten, the client may send again.
       this.#known.set(base.id, { ofClient: null });
       if (base.id === this.savedId) return null;
       return joinNoteTexts(notes, { mayRepeat: true, budget: this.#budget })?.bundle ?? null;
     }
-    const { letters, kept } = known;
     const writers = this.#findWriters(letters, base, incoming);
     const changes = findTypedWords(base, incoming, writers, this.#budget);
-    const ofClient = { ...this.#write(base.id, letters, changes, present), ground: present.ground };
+    const written = this.#write(base.id, letters, changes, present);
+    const ofClient = { ...written, ground: present.ground };
+    // Another text may have taken the place of the one that the client had: the timer has cleared that, or its group shows another.
     const isReplaced = letters.ground !== present.ground;
     const joined =
       isReplaced && (mayRepeat(letters, present) || mayRepeat(present, letters))
         ? null
-        : joinNoteTexts(notes, {
-            kept,
-            changes: isReplaced ? addUnseen(changes, letters, present, incoming) : changes,
-            findWritten: writers.findWritten,
-            budget: this.#budget,
-          });
+        : joinPieces(notes, joinLetters(present, written, letters));
     this.#known.set(
       base.id,
       joined
@@ -144,29 +123,21 @@ export class JoinedTexts implements NoteJoins {
     return joined?.bundle ?? null;
   };
 
-  /** The letters that the client began with, and what the room still has of them. Undefined where nobody knows them. */
-  #findBase(
-    base: NuvrelNote,
-    current: NuvrelNote,
-    present: Letters,
-  ): { letters: Letters; kept: readonly TextRun[] } | undefined {
+  /** The letters that the client began with. Undefined where nobody knows them. */
+  #findBase(base: NuvrelNote, current: NuvrelNote, present: Letters): Letters | undefined {
     const { baseLetters, textHistory, clientRenames } = this.start;
     const letters =
       base.text === ""
         ? beginLetters(present.ground, base)
         : findBaseLetters(baseLetters, textHistory, base, present);
     if (!letters) return undefined;
-    const kept = findCommonLetters(letters, present);
-    if (hasLength(letters, base.text) && holdsRuns(kept, base.text, current.text)) return { letters, kept };
+    const isSound = () => holdsRuns(findCommonLetters(letters, present), base.text, current.text);
+    if (hasLength(letters, base.text) && isSound()) return letters;
     // A note with another id is another one, as after the timer: whoever writes on in it has all of it back.
     if (letters.ground !== present.ground || [...clientRenames.values()].includes(base.id)) return undefined;
     // A power cut took that version, and what the room lacks of it is gone.
-    const compared = writeLetters(
-      present,
-      findTextChanges(current, base, undefined, this.#budget),
-      this.#nameUnknown(base.id),
-    );
-    return { letters: compared, kept: findCommonLetters(compared, present) };
+    const changes = findTextChanges(current, base, undefined, this.#budget);
+    return writeLetters(present, changes, this.#nameUnknown(base.id));
   }
 
   get #version(): number {

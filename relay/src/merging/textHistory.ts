@@ -160,7 +160,7 @@ export function followTexts(
     const present = previous && renamed.letters.get(id);
     const isSame = previous ? hasSameText(previous, note) : text === "";
     const theirs = shared?.get(id);
-    if (isSame && !theirs) {
+    if (isSame && !theirs && !known?.has(id)) {
       if (present) letters.set(id, present);
       continue;
     }

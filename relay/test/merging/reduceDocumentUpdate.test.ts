@@ -448,7 +448,7 @@ test("two who begin in an empty live note and write on when it has given way to 
   room = replaceLive(room, note("next"));
   room = commit(room, accept(room, write("Eggs!"), second));
   room = commit(room, accept(room, write("Milk!"), first));
-  expect(room.document.live.text).toBe("Eggs! Milk!");
+  expect(room.document.live.text).toBe("Milk! Eggs!");
 });
 
 test("who is writing while his group shows a text that tells no letters has all of it once", () => {

@@ -191,18 +191,6 @@ export function haveCommonLetters({ seen }: Letters, other: Letters): boolean {
   return false;
 }
 
-/** Where a text's letters stand that another one has had, whether it still has them or not. */
-export function findSeenRuns(runs: Runs, { seen }: Letters): TextRun[] {
-  const had: TextRun[] = [];
-  let at = 0;
-  for (const { author, first, length } of runs) {
-    const known = Math.min(length, (seen.get(author) ?? -1) + 1 - first);
-    addRun(had, { from: at, to: at, length: Math.max(0, known) });
-    at += length;
-  }
-  return had;
-}
-
 /** What a text must have had, to have these letters. */
 export function findSeen(runs: Runs): Letters["seen"] {
   const seen = new Map<string, number>();

@@ -14,16 +14,13 @@ import {
   type TextPiece,
   type TextVersions,
 } from "./joinTextChanges.js";
-import { findChangesBetween, type TextChange, type TextRun, type Writers } from "./textRuns.js";
+import { findChangesBetween, type TextRun } from "./textRuns.js";
 
 type Versions<T> = Record<keyof TextVersions, T>;
 
-/** With what is known of who has typed the base; the incoming side has changed it. */
-export interface JoinNoteOptions extends Writers {
+export interface JoinNoteOptions {
   /** What the current text has of the base's, where that is known. Else the texts are compared. */
   kept?: readonly TextRun[];
-  /** What the incoming side has changed since the base, where that is known. */
-  changes?: readonly TextChange[];
   /** The incoming note may repeat what the current one got from the same device already. */
   mayRepeat?: boolean;
   /** Shared by all notes that are joined at once. */
@@ -35,8 +32,6 @@ export interface JoinedNoteText {
   bundle: NoteTextBundle;
   /** What it has of each side's text. */
   kept: { current: TextRun[]; incoming: TextRun[] };
-  /** What the incoming side had changed since the base. */
-  changes: readonly TextChange[];
 }
 
 /**
@@ -45,20 +40,22 @@ export interface JoinedNoteText {
  */
 export function joinNoteTexts(
   notes: Versions<NuvrelNote>,
-  { kept, changes: known, mayRepeat, budget, ...writers }: JoinNoteOptions = {},
+  { kept, mayRepeat, budget }: JoinNoteOptions = {},
 ): JoinedNoteText | null {
   const { base, current, incoming } = notes;
   if (!kept && base.text !== "" && (current.text === "" || incoming.text === "")) return null;
   const made = kept
     ? findChangesBetween(kept, base.text.length, current.text.length)
     : findTypedWords(base, current, undefined, budget);
-  const changes = known ?? findTypedWords(base, incoming, writers, budget);
-  const texts = readTexts(notes);
-  const pieces = joinTextChanges(texts, made, changes, { findWritten: writers.findWritten, mayRepeat });
-  const joined = composeNoteTexts(notes, separateWords(texts, pieces));
-  const { richText: _, ...rest } = current;
-  if (!isValidNuvrelNoteForSync({ ...rest, ...joined.bundle, drawings: [] })) return null;
-  return { ...joined, changes };
+  const changes = findTypedWords(base, incoming, undefined, budget);
+  return joinPieces(notes, joinTextChanges(readTexts(notes), made, changes, { mayRepeat }));
+}
+
+/** The same of a text that is joined already, but for the blanks between its words. */
+export function joinPieces(notes: Versions<NuvrelNote>, pieces: readonly TextPiece[]): JoinedNoteText | null {
+  const joined = composeNoteTexts(notes, separateWords(readTexts(notes), pieces));
+  const { richText: _, ...rest } = notes.current;
+  return isValidNuvrelNoteForSync({ ...rest, ...joined.bundle, drawings: [] }) ? joined : null;
 }
 
 export const readTexts = ({ base, current, incoming }: Versions<NuvrelNote>): TextVersions => ({
@@ -68,10 +65,7 @@ export const readTexts = ({ base, current, incoming }: Versions<NuvrelNote>): Te
 });
 
 /** The text of the pieces with its formatting and attachments, each mark and attachment by itself. */
-export function composeNoteTexts(
-  notes: Versions<NuvrelNote>,
-  joined: readonly TextPiece[],
-): Pick<JoinedNoteText, "bundle" | "kept"> {
+export function composeNoteTexts(notes: Versions<NuvrelNote>, joined: readonly TextPiece[]): JoinedNoteText {
   const texts = readTexts(notes);
   const pieces = dropEmptyPlaces(joined, readPieces(texts, joined), joinAttachments(notes, joined));
   const text = readPieces(texts, pieces);

@@ -1,6 +1,6 @@
 import { holdsText } from "../../merge/droppedContent.js";
 import { MAX_CHANCE_MATCH } from "./findTextChanges.js";
-import { addRun, type FindWritten, type TextChange, type TextRun } from "./textRuns.js";
+import { addRun, type TextChange, type TextRun } from "./textRuns.js";
 import { isGlued, isReplacement } from "./words.js";
 
 /** The text that two sides started from, and what each made of it. */
@@ -32,8 +32,6 @@ interface SideChange extends TextChange {
 }
 
 export interface JoinTextOptions {
-  /** What the incoming side has written of the base. What it writes on there stays with that. */
-  findWritten?: FindWritten | undefined;
   /** What one side inserted may be there because it got it from the other one: "words" if it's more than some equal letters. */
   mayRepeat?: boolean | "words";
   /**
@@ -50,9 +48,7 @@ export function joinTextChanges(
   incoming: readonly TextChange[],
   options: JoinTextOptions = {},
 ): TextPiece[] {
-  const { findWritten = () => [], prefersIncoming } = options;
-  const goesOn = ({ start }: TextChange) =>
-    findWritten(start, start).some((own) => own.start < start && start <= own.end);
+  const { prefersIncoming } = options;
   // What was inserted in front of a word stays in front of what has replaced it.
   const rank = ({ start, end }: TextChange, order: number) => (start < end ? 4 : 1) + order;
   const changes: SideChange[] = [
@@ -60,7 +56,7 @@ export function joinTextChanges(
     ...incoming.map((change) => ({
       ...change,
       from: "incoming" as const,
-      rank: goesOn(change) ? 0 : rank(change, prefersIncoming && change.start < versions.base.length ? 0 : 2),
+      rank: rank(change, prefersIncoming && change.start < versions.base.length ? 0 : 2),
     })),
   ];
   changes.sort((left, right) => left.start - right.start || left.rank - right.rank);

@@ -24,7 +24,7 @@ export interface TextChange {
 }
 
 /** What a text has of itself. */
-export const keepAll = ({ length }: string): TextRun[] => [{ from: 0, to: 0, length }];
+export const keepAll = ({ length }: { readonly length: number }): TextRun[] => [{ from: 0, to: 0, length }];
 
 /** Adds a run behind the others, as part of the last one where it goes on with it. */
 export function addRun(runs: TextRun[], { from, to, length }: TextRun): void {

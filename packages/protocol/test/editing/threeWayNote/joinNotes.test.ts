@@ -1,14 +1,20 @@
 import fc from "fast-check";
 import { describe, expect, test } from "vitest";
 import {
+  findTypedWords,
   holdsRuns,
   isValidNuvrelNoteForSync,
   type JoinNoteOptions,
   joinDrawings,
+  joinLetters,
   joinNoteTexts,
+  joinPieces,
   type NuvrelNote,
   type RichText,
+  readLetters,
+  type Writers,
   type WrittenText,
+  writeLetters,
 } from "../../../src/index.js";
 import { asset, note, path } from "../../note/samples.js";
 import { threeVersions, withImages } from "./samples.js";
@@ -22,6 +28,19 @@ const joinText = (texts: readonly string[], options?: JoinNoteOptions) =>
     texts.map((text) => ({ text })),
     options,
   )?.text ?? null;
+
+/** The same where each letter has a name. `writers` tells of who has changed the incoming text. */
+const joinByLetters = (texts: readonly string[], writers?: Writers, names = ["1:one room", "1:two room"]) => {
+  const [base, current, incoming] = texts.map((text) => note({ text })) as [
+    NuvrelNote,
+    NuvrelNote,
+    NuvrelNote,
+  ];
+  const letters = readLetters({ actor: "both", counter: 1, value: base }, "note");
+  const ours = writeLetters(letters, findTypedWords(base, current), names[0]!);
+  const theirs = writeLetters(letters, findTypedWords(base, incoming, writers), names[1]!);
+  return joinPieces({ base, current, incoming }, joinLetters(ours, theirs, letters))?.bundle.text;
+};
 
 test.each<[string, string, string, string | null]>([
   // base, current, incoming, joined
@@ -101,10 +120,24 @@ test.each([
   },
 );
 
+test.each([
+  ["milk tea", "mint tea", "2 milk tea", "2 mint tea"],
+  ["a milk", "a 2 milk", "a mint", "a 2 mint"],
+])(
+  "what stands in front of a word stays there when somebody replaces it: %s",
+  (base, current, incoming, joined) => {
+    for (const names of [
+      ["1:one room", "1:two room"],
+      ["1:two room", "1:one room"],
+    ])
+      expect(joinByLetters([base, current, incoming], {}, names)).toBe(joined);
+  },
+);
+
 test("who deletes an own letter in front of others' words and writes on behind them leaves those whole", () => {
   const isOfOne = () => false;
-  expect(joinText(["ZX", "ZXa", "XZab"], { isOfOne })).toBe("Xa Zab");
-  expect(joinText(["ZX", "ZXa", "XZ"], { isOfOne })).toBe("Xa Z");
+  expect(joinByLetters(["ZX", "ZXa", "XZab"], { isOfOne })).toBe("Xa Zab");
+  expect(joinByLetters(["ZX", "ZXa", "XZ"], { isOfOne })).toBe("Xa Z");
 });
 
 test.each<[string, WrittenText]>([
@@ -123,7 +156,9 @@ test.each<[string, WrittenText]>([
     ],
   ],
 ])("a blank %s", (_, written) => {
-  expect(joinText(["and  tea", "and x tea", "and   tea"], { findWritten: () => written })).toBe("and  x tea");
+  expect(joinByLetters(["and  tea", "and x tea", "and   tea"], { findWritten: () => written })).toBe(
+    "and  x tea",
+  );
 });
 
 test.each([
@@ -136,7 +171,7 @@ test.each([
   ["his line behind an equal one", { start: 3, end: 7 }, ["tea\ntea", "teas\ntea", "tea"], "teas"],
   ["the last of his two equal lines", { start: 0, end: 7 }, ["tea\ntea", "teas\ntea", "tea"], "teas"],
 ])("who deletes %s leaves the other one to whoever is changing it", (_, own, texts, joined) => {
-  expect(joinText(texts, { findWritten: () => [own] })).toBe(joined);
+  expect(joinByLetters(texts, { findWritten: () => [own] })).toBe(joined);
 });
 
 test("every mark and every line's setting is joined by itself", () => {

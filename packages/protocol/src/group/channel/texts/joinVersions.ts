@@ -1,15 +1,13 @@
-import { composeNoteTexts, readTexts } from "../../../editing/threeWayNote/joinNotes.js";
-import { separateWords } from "../../../editing/threeWayNote/joinTextChanges.js";
+import { joinPieces } from "../../../editing/threeWayNote/joinNotes.js";
 import { addsContent } from "../../../merge/droppedContent.js";
 import { type NoteTextBundle, noteTextBundle } from "../../../merge/noteComparison.js";
-import { isValidNuvrelNoteForSync } from "../../../note/note.js";
 import type { Attachment, NuvrelNote } from "../../../note/types.js";
+import { joinLetters } from "../../../texts/joinLetters.js";
 import { hasSeenLetters, haveSameGround, joinLetterRuns, type Letters } from "../../../texts/letters.js";
 import { canonicalJson } from "../../../values/canonicalJson.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import type { NoteContent } from "../../document/notes.js";
 import { findFormerText, joinFormatted } from "./formatting.js";
-import { joinLetters } from "./joinLetters.js";
 import type { LetteredText } from "./letteredText.js";
 
 export const isEmptyText = ({ text, attachments }: NoteContent): boolean =>
@@ -39,21 +37,22 @@ export function joinVersions(one: LetteredText, other: LetteredText): LetteredTe
   }
   // Of letters in two orders, one must hold everywhere. Else computers would go on writing each other's for ever.
   const [current, incoming] = isFirst(one.value, other.value) ? [one, other] : [other, one];
-  const [ours, theirs] = [noteOf(current.value), noteOf(incoming.value)];
-  const [ourLetters, theirLetters] = [current.letters, incoming.letters];
-  const pieces = joinLetters(ourLetters, theirLetters);
+  const pieces = joinLetters(current.letters, incoming.letters);
   const base = noteOf({
     ...findFormerText(current, incoming, pieces),
     attachments: findBaseAttachments(current, incoming),
   });
-  const notes = { base, current: ours, incoming: theirs };
-  const { bundle, kept } = composeNoteTexts(notes, separateWords(readTexts(notes), pieces));
-  if (!isValidNuvrelNoteForSync(noteOf(bundle))) return null;
-  return {
-    value: bundle,
-    letters: joinLetterRuns(kept, ourLetters, theirLetters),
-    formatted: joinFormatted(current, incoming),
-  };
+  const joined = joinPieces(
+    { base, current: noteOf(current.value), incoming: noteOf(incoming.value) },
+    pieces,
+  );
+  return (
+    joined && {
+      value: joined.bundle,
+      letters: joinLetterRuns(joined.kept, current.letters, incoming.letters),
+      formatted: joinFormatted(current, incoming),
+    }
+  );
 }
 
 const isFirst = (one: NoteContent, other: NoteContent): boolean =>

@@ -169,7 +169,7 @@ export class EditorCommands {
     core.suppressed = null;
     core.typing.drop(model, caret);
     if (!core.commitEditorModel(model, caret)) return;
-    core.holdSelection(caret);
+    core.holdSelection();
     core.revealSelection();
   }
 

@@ -6,6 +6,7 @@ import {
   type TextSelection,
 } from "@vantorel/protocol";
 import type { SuppressedListMarker } from "./input/listFormatting.js";
+import { countItems } from "./model/countItems.js";
 import { isSameSelection, spanOf } from "./model/editDiff.js";
 import type { EditorModel } from "./model/editorModel.js";
 import {
@@ -68,10 +69,11 @@ export class EditorCore {
    * it was, the region shows it again, and the result is false.
    */
   commitEditorModel(
-    model: EditorModel,
-    selection: TextSelection = this.selection,
+    changed: EditorModel,
+    wanted: TextSelection = this.selection,
     previousSelection: TextSelection = this.selection,
   ): boolean {
+    const { model, selection } = countItems(this.model, changed, wanted);
     const previous = clampTextSelection(previousSelection, this.model.text.length);
     const refusal = findExceededLimit(this.model, model) ?? this.#findInvalidAttachment(model);
     if (refusal) {
@@ -167,7 +169,7 @@ export class EditorCore {
   }
 
   /** Keeps the selection against late reports of the browser, after the editor replaced what the region shows. */
-  holdSelection(selection: TextSelection): void {
+  holdSelection(selection: TextSelection = this.selection): void {
     this.selection = placeSelection(this.model, selection);
     this.#held = { selection: this.selection, until: performance.now() + HOLD_MS };
     this.region().select(this.selection);

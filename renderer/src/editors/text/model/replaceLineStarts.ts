@@ -1,5 +1,16 @@
-import { findParagraphAt, splitParagraphs } from "@vantorel/protocol";
+import { findParagraphAt, splitParagraphs, type TextParagraph } from "@vantorel/protocol";
 import { createEditorModel, type EditorModel } from "./editorModel.js";
+
+/** Where an offset stands in a text of the same lines, some of which begin otherwise. */
+export const followLineStarts = (previous: string, next: string): ((offset: number) => number) =>
+  followLines(splitParagraphs(previous), splitParagraphs(next));
+
+const followLines =
+  (previous: readonly TextParagraph[], next: readonly TextParagraph[]) =>
+  (offset: number): number => {
+    const index = findParagraphAt(previous, offset);
+    return Math.max(next[index]!.start, next[index]!.end - (previous[index]!.end - offset));
+  };
 
 /**
  * The model with a text of the same lines, some of which begin otherwise. What stands behind the new beginnings
@@ -8,10 +19,7 @@ import { createEditorModel, type EditorModel } from "./editorModel.js";
 export function replaceLineStarts(model: EditorModel, text: string): EditorModel {
   const previous = splitParagraphs(model.text);
   const next = splitParagraphs(text);
-  const follow = (offset: number): number => {
-    const index = findParagraphAt(previous, offset);
-    return Math.max(next[index]!.start, next[index]!.end - (previous[index]!.end - offset));
-  };
+  const follow = followLines(previous, next);
   const followOrLead = (offset: number): number => {
     const index = findParagraphAt(previous, offset);
     return offset === previous[index]!.start ? next[index]!.start : follow(offset);

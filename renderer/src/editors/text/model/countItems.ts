@@ -1,0 +1,85 @@
+import {
+  LIST_MARKERS,
+  type RichTextParagraph,
+  readLineMarker,
+  splitParagraphs,
+  type TextSelection,
+} from "@vantorel/protocol";
+import type { EditorModel } from "./editorModel.js";
+import { paragraphAt } from "./lines.js";
+import { followLineStarts, replaceLineStarts } from "./replaceLineStarts.js";
+
+interface Line {
+  text: string;
+  /** Of an item in a numbered list; "" on every other line. */
+  marker: string;
+  /** That of the line above. */
+  above: string;
+}
+
+/**
+ * Numbered lists count on where a change has added items or taken some away: each item still follows the one above, and what
+ * stands where the change begins has the number of that place. Numbers that left out others were meant, as in quoted verses.
+ */
+export function countItems(
+  previous: EditorModel,
+  next: EditorModel,
+  selection: TextSelection,
+): { model: EditorModel; selection: TextSelection } {
+  if (hasSameLists(previous.richText.paragraphs, next.richText.paragraphs)) return { model: next, selection };
+  const [before, now] = [readLines(previous), readLines(next)];
+  const change = now.findIndex(
+    ({ text, marker }, index) => text !== before[index]?.text || marker !== before[index].marker,
+  );
+  const shift = before.length - now.length;
+  const place = before[change];
+
+  /** What stood above the line when it got its number; null for an item that was put here. */
+  const findFormerAbove = ({ text, marker, above }: Line, index: number): string | null => {
+    const former = before[index + shift];
+    if (index + shift >= change && former?.text === text) return former.above;
+    const isTyped = marker === place?.marker || text === `${place?.text} `;
+    return index === change && !isTyped ? null : above;
+  };
+  let above = "";
+  const lines = now.map((line, index) => {
+    const { text, marker } = line;
+    const formerAbove = findFormerAbove(line, index);
+    const isMeant = formerAbove === above || (formerAbove && !countsOn(formerAbove, marker));
+    if (marker === "" || index < change || isMeant) above = marker;
+    else above = above ? LIST_MARKERS.numbered.after(above) : place?.marker || marker;
+    return above + text.slice(marker.length);
+  });
+  const text = lines.join("\n");
+  if (text === next.text) return { model: next, selection };
+  const follow = followLineStarts(next.text, text);
+  return {
+    model: replaceLineStarts(next, text),
+    selection: { start: follow(selection.start), end: follow(selection.end) },
+  };
+}
+
+/** Two who add or take away items at the same time leave a number twice, or none. */
+function countsOn(above: string, marker: string): boolean {
+  const { after } = LIST_MARKERS.numbered;
+  return [above, after(above), after(after(above))].includes(marker);
+}
+
+/** Whether the items of both texts are of the same kinds and stand below each other in the same way. */
+const hasSameLists = (before: readonly RichTextParagraph[], now: readonly RichTextParagraph[]): boolean =>
+  before.length === now.length &&
+  before.every((line, index) => {
+    const isBelow = (lines: typeof now) => lines[index]!.start - 1 === lines[index - 1]?.end;
+    return line.list === now[index]!.list && isBelow(before) === isBelow(now);
+  });
+
+function readLines({ text, richText }: EditorModel): Line[] {
+  let above = "";
+  return splitParagraphs(text).map(({ start, end }) => {
+    const isNumbered = paragraphAt(richText, start)?.list === "numbered";
+    const line = { text: text.slice(start, end), marker: "", above };
+    if (isNumbered) line.marker = readLineMarker(line.text);
+    above = line.marker;
+    return line;
+  });
+}

@@ -3,6 +3,7 @@ import type { Attachment } from "../../note/types.js";
 import { splitsCharacter } from "../../values/characters.js";
 import { type TextEditSpan, textEditSpan } from "../richText/textEditSpan.js";
 import { findLikelyEdits } from "./findLikelyEdits.js";
+import { addNumberChanges, leaveOutNumbers } from "./itemNumbers.js";
 import {
   type FindWritten,
   findRunsBetween,
@@ -62,6 +63,14 @@ export function findTextChanges(
 ): TextChange[] {
   budget.steps = Math.max(budget.steps, MIN_STEPS);
   const stretch = findChangedStretch(previous, next);
+  if (!isOneSided(stretch)) {
+    const [before, after] = [leaveOutNumbers(previous.text), leaveOutNumbers(next.text)];
+    if (before !== previous.text && after !== next.text) {
+      const find = () =>
+        findTextChanges({ ...previous, text: before }, { ...next, text: after }, writers, budget);
+      return addNumberChanges(previous.text, next.text, find());
+    }
+  }
   const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch, writers, budget);
   for (const [index, change] of changes.entries()) {
     const room = {

@@ -27,10 +27,11 @@ export {
   type MediaStates,
   NO_MEDIA_STATES,
 } from "./text/media.js";
+export { countNoteItems } from "./text/model/countItems.js";
 export { remapSelectionAcrossEdit } from "./text/model/editDiff.js";
 export { DEFAULT_FORMATTING_STATE, type FormattingState } from "./text/model/formattingState.js";
 export { isWithinTextLimit } from "./text/model/textLimit.js";
-export { notePaper, noteTypography } from "./text/noteStyles.js";
+export { noteInk, notePaper, noteTypography } from "./text/noteStyles.js";
 export {
   RichTextEditor,
   type RichTextEditorHandle,

@@ -18,6 +18,7 @@ import {
   type TextSelection,
   textEditSpan,
 } from "@vantorel/protocol";
+import { countNoteItems } from "../../editors/index.js";
 
 /**
  * Changes of either kind that can be taken back one by one. Of more, some are joined: undoing everything leads to the
@@ -313,7 +314,9 @@ function repeat(
     left: left?.text === current.text ? left.runs : undefined,
     caret: selection?.end,
   });
-  return { note: { ...note, updatedAt: current.updatedAt }, kept };
+  const repeated = { ...note, updatedAt: current.updatedAt };
+  // What others have written around it may have items of the same list.
+  return { note: note.text === to.text ? repeated : countNoteItems(current, repeated), kept };
 }
 
 /**

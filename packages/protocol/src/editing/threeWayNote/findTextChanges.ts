@@ -64,12 +64,12 @@ export function findTextChanges(
   budget.steps = Math.max(budget.steps, MIN_STEPS);
   const stretch = findChangedStretch(previous, next);
   if (!isOneSided(stretch)) {
-    const [before, after] = [leaveOutNumbers(previous.text), leaveOutNumbers(next.text)];
-    if (before !== previous.text && after !== next.text) {
-      const find = () =>
-        findTextChanges({ ...previous, text: before }, { ...next, text: after }, writers, budget);
-      return addNumberChanges(previous.text, next.text, find());
-    }
+    const [before, after] = [previous, next].map((placed) => ({
+      ...placed,
+      text: leaveOutNumbers(placed.text),
+    })) as [PlacedText, PlacedText];
+    if (before.text !== previous.text && after.text !== next.text)
+      return addNumberChanges(previous.text, next.text, findTextChanges(before, after, writers, budget));
   }
   const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch, writers, budget);
   for (const [index, change] of changes.entries()) {
@@ -300,7 +300,7 @@ function wholeCharacterSpan(previous: string, next: string): TextEditSpan {
 /**
  * A second "l" in "al" may stand before or behind the first one, and "two " before "three" may also be "wo t". Reads a
  * text that was only inserted or deleted where people would: at the end of their own text, else from the start of a word. What
- * may have been deleted as whole lines was, but rather in their own text than in others'.
+ * may have come or gone as whole lines did, but rather in their own text than in others'.
  */
 function moveToPlace(
   previous: string,
@@ -333,7 +333,7 @@ function moveToPlace(
     return isLast || (text[to - 1] === "\n" && (from === 0 || text[from - 1] === "\n"));
   };
   const findLine = (from: number, to: number): number | undefined => {
-    if (end - start > 1) for (let by = to; by >= from; by--) if (isLine(by)) return by;
+    if (last - first > 1) for (let by = to; by >= from; by--) if (isLine(by)) return by;
   };
 
   const places = findWritten(start + least, end + most).flatMap((stretch) => {

@@ -1,4 +1,4 @@
-import { findRunsBetween, type TextChange } from "./textRuns.js";
+import { findRunsBetween, type TextChange, type TextRun } from "./textRuns.js";
 
 /**
  * Who adds an item to a numbered list, or takes one away, counts all those below anew. They are still the same items, for whoever
@@ -11,6 +11,19 @@ const DIGIT = "\u0001";
 /** The text as if no item of a numbered list had a number. */
 export const leaveOutNumbers = (text: string): string =>
   text.replace(/^[0-9]+(?=\. )/gm, (number) => DIGIT.repeat(number.length));
+
+/** A text that was made without numbers, with those of the texts that it was made of. The first that has an item counts. */
+export const bringBackNumbers = (
+  text: string,
+  ...sources: readonly [kept: readonly TextRun[], from: string][]
+): string =>
+  text.replaceAll(DIGIT, (digit, at: number) => {
+    for (const [kept, from] of sources) {
+      const run = kept.find(({ to, length }) => to <= at && at < to + length);
+      if (run) return from[run.from + at - run.to]!;
+    }
+    return digit;
+  });
 
 /** What changed between two texts, when it is known what did without the numbers. */
 export function addNumberChanges(

@@ -1,5 +1,6 @@
 import type { NuvrelNote, TextSelection } from "@vantorel/protocol";
 import { insertText } from "../input/insertText.js";
+import { countNoteItems } from "../model/countItems.js";
 import { createEditorModel } from "../model/editorModel.js";
 import { insertFragment } from "../model/fragments.js";
 import { stretchOverMarkers } from "../model/listItems.js";
@@ -16,5 +17,5 @@ export function pasteIntoNote(note: NuvrelNote, text: string, place: TextSelecti
     ? insertFragment(model, range, copied)
     : insertText(model, range, text, marksAt(model, range), null);
   if (findExceededLimit(model, pasted.model)) return null;
-  return { ...note, ...pasted.model, attachments: [...pasted.model.attachments] };
+  return countNoteItems(note, { ...note, ...pasted.model, attachments: [...pasted.model.attachments] });
 }

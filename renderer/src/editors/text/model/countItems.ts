@@ -1,11 +1,13 @@
 import {
+  caretAt,
   LIST_MARKERS,
+  type NuvrelNote,
   type RichTextParagraph,
   readLineMarker,
   splitParagraphs,
   type TextSelection,
 } from "@vantorel/protocol";
-import type { EditorModel } from "./editorModel.js";
+import { createEditorModel, type EditorModel } from "./editorModel.js";
 import { paragraphAt } from "./lines.js";
 import { followLineStarts, replaceLineStarts } from "./replaceLineStarts.js";
 
@@ -57,6 +59,15 @@ export function countItems(
     model: replaceLineStarts(next, text),
     selection: { start: follow(selection.start), end: follow(selection.end) },
   };
+}
+
+/** The same for notes that no editor shows. */
+export function countNoteItems(previous: NuvrelNote, next: NuvrelNote): NuvrelNote {
+  const read = ({ text, richText, attachments }: NuvrelNote) =>
+    createEditorModel(text, richText, attachments);
+  const changed = read(next);
+  const { model } = countItems(read(previous), changed, caretAt(0));
+  return model === changed ? next : { ...next, ...model, attachments: [...model.attachments] };
 }
 
 /** Two who add or take away items at the same time leave a number twice, or none. */

@@ -1,4 +1,4 @@
-import type { EditAction, MenuItem } from "./types.js";
+import type { EditAction, MenuItem, Rect } from "./types.js";
 
 /** Which edges of a window move with the pointer, by points of the compass; none: the whole window moves. */
 export type Edges = "" | "n" | "s" | "e" | "w" | "ne" | "nw" | "se" | "sw";
@@ -8,7 +8,7 @@ export type PageReport =
   | { type: "open"; address: string }
   | { type: "menu"; index: number }
   | { type: "edit"; action: EditAction }
-  | { type: "grab"; edges: Edges; x: number; y: number }
+  | { type: "grab"; edges: Edges; x: number; y: number; area: Rect }
   | { type: "drag"; x: number; y: number };
 
 /** What these scripts are told about their window. */

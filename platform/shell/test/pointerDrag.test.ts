@@ -3,6 +3,7 @@ import { draggedBounds, pulledOff } from "../src/windows/pointerDrag.js";
 
 const bounds = { x: 100, y: 100, width: 400, height: 300 };
 const minimum = { width: 300, height: 200 };
+const area = { x: 0, y: 0, width: 1000, height: 600 };
 
 test.each([
   ["", 10, -20, null, [110, 80, 400, 300]],
@@ -14,8 +15,11 @@ test.each([
   ["e", 100, 0, 2, [100, 100, 500, 250]],
   ["n", 0, -100, 2, [100, 0, 800, 400]],
   ["se", -300, 0, 2, [100, 100, 400, 200]], // the minimum height leads
+  // The side that follows the pointer stays on the screen as well.
+  ["e", 700, 0, 1, [100, 100, 500, 500]],
+  ["nw", -300, 0, 1, [100, 0, 400, 400]],
 ] as const)("edges %j pulled by %i, %i with the ratio %j", (edges, dx, dy, ratio, [x, y, width, height]) => {
-  expect(draggedBounds({ edges, bounds, minimum, ratio }, dx, dy)).toEqual({ x, y, width, height });
+  expect(draggedBounds({ edges, bounds, minimum, ratio, area }, dx, dy)).toEqual({ x, y, width, height });
 });
 
 test("a maximised window comes off under the pointer", () => {

@@ -107,7 +107,7 @@ function runEditCommand({ devTools, sessionId }: Page, command: EditAction): voi
   devTools.send("Input.dispatchKeyEvent", key, sessionId).catch(() => {}); // the page may have gone
 }
 
-function grab(window: ChromiumWindow, { edges, x, y }: Extract<PageReport, { type: "grab" }>) {
+function grab(window: ChromiumWindow, { edges, x, y, area }: Extract<PageReport, { type: "grab" }>) {
   const { state, options, aspectRatio } = window;
   if (state.fullscreen || (state.maximized && edges !== "")) return null;
   let { bounds } = window;
@@ -115,5 +115,5 @@ function grab(window: ChromiumWindow, { edges, x, y }: Extract<PageReport, { typ
     bounds = pulledOff(bounds, window.normalBounds, x);
     window.setMaximized(false).catch(() => {}); // the window may have closed
   }
-  return { edges, bounds, minimum: options.minimum, ratio: aspectRatio, x, y };
+  return { edges, bounds, minimum: options.minimum, ratio: aspectRatio, area, x, y };
 }

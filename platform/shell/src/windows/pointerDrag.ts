@@ -7,10 +7,13 @@ export interface DragStart {
   minimum: { width: number; height: number };
   /** Width to height, or null for none. */
   ratio: number | null;
+  /** What the window's display has free for windows. */
+  area: Rect;
 }
 
 /** Where a window belongs whose edges, or which as a whole, the pointer has taken this far. */
-export function draggedBounds({ edges, bounds, minimum, ratio }: DragStart, dx: number, dy: number): Rect {
+export function draggedBounds(start: DragStart, dx: number, dy: number): Rect {
+  const { edges, bounds, minimum, ratio, area } = start;
   if (edges === "") return { ...bounds, x: bounds.x + dx, y: bounds.y + dy };
   const [west, north] = [edges.includes("w"), edges.includes("n")];
   const across = west || edges.includes("e");
@@ -22,6 +25,12 @@ export function draggedBounds({ edges, bounds, minimum, ratio }: DragStart, dx: 
   if (ratio !== null) {
     // The edge that moves leads; the other side follows, and neither falls below the minimum.
     if (!across) width = height * ratio;
+    // The pointer ends at the edge of the screen, and so does the side that follows it: else nobody could get at what is there.
+    const room = {
+      width: west ? bounds.x + bounds.width - area.x : area.x + area.width - bounds.x,
+      height: north ? bounds.y + bounds.height - area.y : area.y + area.height - bounds.y,
+    };
+    width = Math.min(width, Math.max(bounds.width, Math.min(room.width, room.height * ratio)));
     width = Math.max(width, minimum.width, minimum.height * ratio);
     height = width / ratio;
   }

@@ -18,6 +18,17 @@ const STRIPS = {
   se: `right:0;bottom:0;width:${CORNER_PX}px;height:${CORNER_PX}px`,
 };
 
+/** What panels leave free of the display that the window is on. */
+function readWorkArea() {
+  const {
+    availLeft: x = 0,
+    availTop: y = 0,
+    availWidth: width,
+    availHeight: height,
+  } = /** @type {Screen & { availLeft?: number, availTop?: number }} */ (screen);
+  return { x, y, width, height };
+}
+
 /**
  * Follows the pointer from here until its button is released.
  * @param {Element} element
@@ -34,7 +45,7 @@ function follow(element, start, edges) {
       if (Math.hypot(x - start.screenX, y - start.screenY) < CLICK_PX) return;
       moving = true;
       element.setPointerCapture(start.pointerId);
-      report({ type: "grab", edges, x: start.screenX, y: start.screenY });
+      report({ type: "grab", edges, x: start.screenX, y: start.screenY, area: readWorkArea() });
     }
     report({ type: "drag", x, y });
   };

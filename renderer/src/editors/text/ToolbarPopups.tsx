@@ -4,16 +4,7 @@ import { RangeSlider } from "../../controls/RangeSlider.js";
 import { Swatch } from "../../controls/Swatch.js";
 import { type PopupPlace, ToolbarPopup } from "../../controls/ToolbarPopup.js";
 import styles from "./ToolbarPopups.module.css";
-
-/** The text palette. */
-export const TEXT_COLOR_PRESETS = [
-  { label: "White", value: "#FFFFFF" },
-  { label: "Ink", value: "#09090B" },
-  { label: "Yellow", value: "#FFE566" },
-  { label: "Blue", value: "#5BC8FF" },
-  { label: "Green", value: "#7BE66C" },
-  { label: "Pink", value: "#FF5370" },
-] as const;
+import { TEXT_COLOR_PRESETS } from "./textColors.js";
 
 export const TEXT_SCALE_MIN = 0.75;
 export const TEXT_SCALE_MAX = 2;

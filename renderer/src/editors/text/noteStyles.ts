@@ -1,5 +1,6 @@
 import { NOTE_COLORS, NOTE_TEXT_METRICS, type NuvrelNote, noteDisplayScale } from "@vantorel/protocol";
 import type { CSSProperties } from "react";
+import { textColorsOn } from "./textColors.js";
 
 /**
  * The typography of a note's text on a surface of that width, for editor and preview alike. `roomBelow`, in pixels at
@@ -25,12 +26,15 @@ export function noteTypography(width: number, roomBelow = 0): CSSProperties {
 const LIGHT_INK = { color: "#FFFFFF", "--selection": "rgba(255, 255, 255, 0.26)" };
 const DARK_INK = { color: "#09090B", "--selection": "rgba(9, 9, 11, 0.2)" };
 
-/**
- * The paper of a note with the text colour that is easy to read on it. Both stay where the system chooses the colours:
- * white ink needs its dark paper.
- */
-export function notePaper(color: NuvrelNote["color"]): CSSProperties {
+/** The text colours that are easy to read on a note's paper. */
+export function noteInk(color: NuvrelNote["color"]): CSSProperties {
   const key = color ?? "default";
   const ink = key === "default" ? LIGHT_INK : DARK_INK;
-  return { background: NOTE_COLORS[key], ...ink, forcedColorAdjust: "none", timelineScope: "--note-text" };
+  return { ...ink, ...textColorsOn(key, ink.color) };
+}
+
+/** The paper of a note with its ink. Both stay where the system chooses the colours: white ink needs its dark paper. */
+export function notePaper(color: NuvrelNote["color"]): CSSProperties {
+  const background = NOTE_COLORS[color ?? "default"];
+  return { background, ...noteInk(color), forcedColorAdjust: "none", timelineScope: "--note-text" };
 }

@@ -1,5 +1,7 @@
+import { NOTE_COLORS, type NoteColor } from "@vantorel/protocol";
 import type { CDPSession } from "playwright-core";
 import { beforeEach, describe, expect, it } from "vitest";
+import { TEXT_COLOR_PRESETS } from "../../../src/editors/text/textColors.js";
 import { attachmentsIn } from "./attachmentsIn.js";
 import { setUpTextEditor } from "./textEditor.js";
 
@@ -476,4 +478,33 @@ describe("attachments", () => {
     expect(await text()).toBe("\uFFFCfirst line\nsecond line\n");
     expect(await editor.page.evaluate(() => window.editors.changes.length)).toBe(changes + 1);
   });
+});
+
+it("coloured text shows on paper of every colour", async () => {
+  const colors = TEXT_COLOR_PRESETS.map(({ value }) => value);
+  const text = colors.map(() => "a").join("");
+  const ranges = colors.map((color, start) => ({ start, end: start + 1, marks: { color } }));
+  const richText = { version: 1 as const, ranges, paragraphs: [] };
+  for (const color of Object.keys(NOTE_COLORS) as NoteColor[]) {
+    const differences = await editor.page.evaluate(
+      (note) => {
+        window.editors.receive(note);
+        const canvas = document.createElement("canvas").getContext("2d", { willReadFrequently: true })!;
+        const read = (color: string) => {
+          canvas.fillStyle = color;
+          canvas.fillRect(0, 0, 1, 1);
+          return [...canvas.getImageData(0, 0, 1, 1).data];
+        };
+        const region = document.querySelector("[role=textbox]")!;
+        const paper = read(getComputedStyle(region.parentElement!).backgroundColor);
+        return Array.from(region.querySelectorAll("span"), (letter) => {
+          const ink = read(getComputedStyle(letter).color);
+          return Math.hypot(...ink.map((value, channel) => value - paper[channel]!));
+        });
+      },
+      { text, richText, color },
+    );
+    expect(differences).toHaveLength(colors.length);
+    expect(Math.min(...differences), color).toBeGreaterThan(60);
+  }
 });

@@ -1,4 +1,5 @@
 import type { RichTextMarks } from "@vantorel/protocol";
+import { shownTextColor } from "../textColors.js";
 import type { DescribedLine } from "./textLines.js";
 
 export const MARKER_ATTRIBUTE = "data-marker";
@@ -33,7 +34,7 @@ export function markerStyle({ marker, markerMarks }: DescribedLine): Record<stri
   return {
     "--marker-width": `${width.toFixed(3)}em`,
     ...(rest && { "--marker-rest": `${rest.toFixed(3)}em` }),
-    ...(color && { "--marker-color": color }),
+    ...(color && { "--marker-color": shownTextColor(color) }),
     ...(bold && { "--marker-weight": "700" }),
     ...(italic && { "--marker-style": "italic" }),
     ...(scale && { "--marker-scale": String(scale) }),

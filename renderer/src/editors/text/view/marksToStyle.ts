@@ -1,4 +1,5 @@
 import type { RichTextMarks } from "@vantorel/protocol";
+import { shownTextColor } from "../textColors.js";
 
 /** The style of a stretch of text, by CSS property names as scripts write them. */
 export interface MarkStyle {
@@ -14,7 +15,7 @@ export interface MarkStyle {
 /** How marked text looks; nothing is set for marks that are off. */
 export function marksToStyle(marks: RichTextMarks): MarkStyle {
   const style: MarkStyle = {};
-  if (marks.color) style.color = marks.color;
+  if (marks.color) style.color = shownTextColor(marks.color);
   if (marks.scale !== undefined && marks.scale !== 1) {
     style.fontSize = `${marks.scale}em`;
     style.lineHeight = "1.5";

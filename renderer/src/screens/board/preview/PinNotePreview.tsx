@@ -1,6 +1,6 @@
 import type { NuvrelNote } from "@vantorel/protocol";
 import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
-import { NO_MEDIA_STATES, noteTypography, RichTextPreview } from "../../../editors/index.js";
+import { NO_MEDIA_STATES, noteInk, noteTypography, RichTextPreview } from "../../../editors/index.js";
 import { type MediaAccess, useAttachmentMedia } from "../../../media/index.js";
 import styles from "./preview.module.css";
 
@@ -25,7 +25,11 @@ export function PinNotePreview({ note, surfaceWidth, ...props }: PinNotePreviewP
   const mediaStates = useAttachmentMedia(props.code, props.mediaAuth, isNear ? attachments : NOTHING);
   useHeightReports(element, note, props.onHeightChange);
   return (
-    <div ref={element} className={styles.text} style={noteTypography(surfaceWidth)}>
+    <div
+      ref={element}
+      className={styles.text}
+      style={{ ...noteTypography(surfaceWidth), ...noteInk(note.color) }}
+    >
       <RichTextPreview
         text={isBlank ? BLANK : text}
         richText={isBlank ? undefined : richText}

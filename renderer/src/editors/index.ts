@@ -27,7 +27,6 @@ export {
   type MediaStates,
   NO_MEDIA_STATES,
 } from "./text/media.js";
-export { countNoteItems } from "./text/model/countItems.js";
 export { remapSelectionAcrossEdit } from "./text/model/editDiff.js";
 export { DEFAULT_FORMATTING_STATE, type FormattingState } from "./text/model/formattingState.js";
 export { isWithinTextLimit } from "./text/model/textLimit.js";

@@ -1,12 +1,12 @@
 import {
   type Attachment,
   clampTextSelection,
+  countItems,
   hasValidNoteAttachments,
   type RichText,
   type TextSelection,
 } from "@vantorel/protocol";
 import type { SuppressedListMarker } from "./input/listFormatting.js";
-import { countItems } from "./model/countItems.js";
 import { isSameSelection, spanOf } from "./model/editDiff.js";
 import type { EditorModel } from "./model/editorModel.js";
 import {
@@ -73,7 +73,7 @@ export class EditorCore {
     wanted: TextSelection = this.selection,
     previousSelection: TextSelection = this.selection,
   ): boolean {
-    const { model, selection } = countItems(this.model, changed, wanted);
+    const { note: model, selection } = countItems(this.model, changed, wanted);
     const previous = clampTextSelection(previousSelection, this.model.text.length);
     const refusal = findExceededLimit(this.model, model) ?? this.#findInvalidAttachment(model);
     if (refusal) {

@@ -2,6 +2,7 @@ import {
   appendEditHistoryEntry,
   caretAt,
   composeRuns,
+  countNoteItems,
   deepEqual,
   type EditHistoryEntry,
   findKeptRuns,
@@ -18,7 +19,6 @@ import {
   type TextSelection,
   textEditSpan,
 } from "@vantorel/protocol";
-import { countNoteItems } from "../../editors/index.js";
 
 /**
  * Changes of either kind that can be taken back one by one. Of more, some are joined: undoing everything leads to the

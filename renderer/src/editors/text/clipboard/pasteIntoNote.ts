@@ -1,6 +1,5 @@
-import type { NuvrelNote, TextSelection } from "@vantorel/protocol";
+import { countNoteItems, type NuvrelNote, type TextSelection } from "@vantorel/protocol";
 import { insertText } from "../input/insertText.js";
-import { countNoteItems } from "../model/countItems.js";
 import { createEditorModel } from "../model/editorModel.js";
 import { insertFragment } from "../model/fragments.js";
 import { stretchOverMarkers } from "../model/listItems.js";

@@ -1,15 +1,9 @@
-import {
-  caretAt,
-  LIST_MARKERS,
-  type NuvrelNote,
-  type RichTextParagraph,
-  readLineMarker,
-  splitParagraphs,
-  type TextSelection,
-} from "@vantorel/protocol";
-import { createEditorModel, type EditorModel } from "./editorModel.js";
-import { paragraphAt } from "./lines.js";
-import { followLineStarts, replaceLineStarts } from "./replaceLineStarts.js";
+import type { NuvrelNote, RichTextParagraph, TextSelection } from "../note/types.js";
+import { followLineStarts, replaceLineStarts, type WrittenNote } from "./replaceLineStarts.js";
+import { normalizeRichText } from "./richText/normalizeRichText.js";
+import { readParagraphSettings } from "./richText/paragraphSettings.js";
+import { LIST_MARKERS, readLineMarker } from "./richText/paragraphs.js";
+import { caretAt } from "./richText/textSelection.js";
 
 interface Line {
   text: string;
@@ -24,11 +18,11 @@ interface Line {
  * stands where the change begins has the number of that place. Numbers that left out others were meant, as in quoted verses.
  */
 export function countItems(
-  previous: EditorModel,
-  next: EditorModel,
+  previous: WrittenNote,
+  next: WrittenNote,
   selection: TextSelection,
-): { model: EditorModel; selection: TextSelection } {
-  if (hasSameLists(previous.richText.paragraphs, next.richText.paragraphs)) return { model: next, selection };
+): { note: WrittenNote; selection: TextSelection } {
+  if (hasSameLists(previous.richText.paragraphs, next.richText.paragraphs)) return { note: next, selection };
   const [before, now] = [readLines(previous), readLines(next)];
   const change = now.findIndex(
     ({ text, marker }, index) => text !== before[index]?.text || marker !== before[index].marker,
@@ -53,21 +47,23 @@ export function countItems(
     return above + text.slice(marker.length);
   });
   const text = lines.join("\n");
-  if (text === next.text) return { model: next, selection };
+  if (text === next.text) return { note: next, selection };
   const follow = followLineStarts(next.text, text);
   return {
-    model: replaceLineStarts(next, text),
+    note: replaceLineStarts(next, text),
     selection: { start: follow(selection.start), end: follow(selection.end) },
   };
 }
 
-/** The same for notes that no editor shows. */
+/** The same for a note that no editor has open. */
 export function countNoteItems(previous: NuvrelNote, next: NuvrelNote): NuvrelNote {
-  const read = ({ text, richText, attachments }: NuvrelNote) =>
-    createEditorModel(text, richText, attachments);
-  const changed = read(next);
-  const { model } = countItems(read(previous), changed, caretAt(0));
-  return model === changed ? next : { ...next, ...model, attachments: [...model.attachments] };
+  const read = ({ text, richText, attachments }: NuvrelNote): WrittenNote => ({
+    text,
+    richText: normalizeRichText(text, richText),
+    attachments,
+  });
+  const { note } = countItems(read(previous), read(next), caretAt(0));
+  return note.text === next.text ? next : { ...next, ...note, attachments: [...note.attachments] };
 }
 
 /** Two who add or take away items at the same time leave a number twice, or none. */
@@ -84,12 +80,11 @@ const hasSameLists = (before: readonly RichTextParagraph[], now: readonly RichTe
     return line.list === now[index]!.list && isBelow(before) === isBelow(now);
   });
 
-function readLines({ text, richText }: EditorModel): Line[] {
+function readLines({ text, richText }: WrittenNote): Line[] {
   let above = "";
-  return splitParagraphs(text).map(({ start, end }) => {
-    const isNumbered = paragraphAt(richText, start)?.list === "numbered";
+  return readParagraphSettings(text, richText).map(({ start, end, list }) => {
     const line = { text: text.slice(start, end), marker: "", above };
-    if (isNumbered) line.marker = readLineMarker(line.text);
+    if (list === "numbered") line.marker = readLineMarker(line.text);
     above = line.marker;
     return line;
   });

@@ -32,6 +32,7 @@ import {
   beginSecureAssetUpload,
   type ConnectionUploads,
   finishSecureAssetUpload,
+  leaveSecureAssetUpload,
   type SecureAssetUpload,
 } from "./uploads.js";
 
@@ -265,7 +266,5 @@ async function closeConnection(
   for (const download of transfers.relayed) download.end();
   group.relayed.delete(transfers.relayed);
   await transfers.sender.close();
-  for (const upload of transfers.uploads.values())
-    if (upload.isResumable) upload.holder = null;
-    else await abandonSecureAssetUpload(uploads, upload);
+  for (const upload of transfers.uploads.values()) await leaveSecureAssetUpload(uploads, upload);
 }

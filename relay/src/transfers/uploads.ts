@@ -177,7 +177,9 @@ async function reserveUploadSpace(
   }
 }
 
-function isStuck({ descriptor, nextIndex, startedAt }: SecureAssetUpload, now: number): boolean {
+/** Also one that only waits to be gone on with. */
+function isStuck({ descriptor, holder, nextIndex, startedAt }: SecureAssetUpload, now: number): boolean {
+  if (holder === null) return true;
   const elapsedMs = now - (startedAt ?? now);
   const restMs = (elapsedMs / (nextIndex + 1)) * (descriptor.chunkCount - nextIndex);
   return elapsedMs >= SPEED_KNOWN_AFTER_MS && restMs > LONGEST_UPLOAD_MS;
@@ -288,6 +290,13 @@ export function abandonSecureAssetUpload(state: AssetUploads, upload: SecureAsse
     state.secureAssetLocks.delete(upload.lockKey);
   });
   return upload.ended;
+}
+
+/** To be called when its connection ends: what can be gone on with waits for the next one. */
+export async function leaveSecureAssetUpload(state: AssetUploads, upload: SecureAssetUpload): Promise<void> {
+  if (!upload.isResumable || upload.closed) return abandonSecureAssetUpload(state, upload);
+  upload.holder?.delete(upload.descriptor.transferId);
+  upload.holder = null;
 }
 
 /** Ends the resumable uploads that nobody has gone on with for too long. */

@@ -268,6 +268,25 @@ test("a download goes on at the next computer when its source vanishes, and says
   expect(chunks).toBeGreaterThan(10);
 });
 
+test("what a computer loads for itself goes on after a cut where it was, also when a phone has wanted its end meanwhile", async () => {
+  await first.client.upload("t", CONTENT);
+  const sent: unknown[] = [];
+  const note = (value: Record<string, unknown>) => {
+    if (value.type === "asset:download:chunk") sent.push(value.index);
+    return value;
+  };
+  const cut = link(reader, first, (value) => {
+    if (note(value).index === 10) queueMicrotask(cut);
+    return value;
+  });
+  expect(await readInWindow(reader)).toBe("The attachment source disconnected.");
+  link(reader, first, note);
+  await reader.client.download("asset", 1, 19);
+  sent.length = 0;
+  expect(CONTENT.equals((await readInWindow(reader)) as Buffer)).toBe(true);
+  expect(sent[0]).toBeGreaterThan(5);
+});
+
 test.each<[string, Record<string, unknown>]>([
   ["asset:download:meta", { chunkBytes: 16_384 }],
   ["asset:download:meta", { assetId: "other" }],

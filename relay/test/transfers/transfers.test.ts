@@ -400,6 +400,15 @@ test("who announces a large file and hardly sends any of it keeps nobody else fr
   expect(await other.upload("t", content, { assetId: "new" })).toMatchObject({ created: true });
 });
 
+test("an upload that waits to be gone on with gives way at once where another needs its space", async () => {
+  await start({ maxRoomAssetBytes: 3 * CHUNK });
+  const content = createContent(2 * CHUNK);
+  await client.start("t", content, { resumable: true });
+  await client.disconnect();
+  const other = new AssetClient(relay, room, "other");
+  expect(await other.upload("t", content, { assetId: "new" })).toMatchObject({ created: true });
+});
+
 test("an upload for which space was sought for long is refused where there is none", async () => {
   await start({ maxRoomAssetBytes: 5, now: () => (now += 60_000) });
   const large = { byteLength: 99_999_000, chunkCount: countAssetChunks(99_999_000) };

@@ -5,6 +5,7 @@ import type { RelayRoom } from "../../model/room.js";
 import { type AssetReceiver, requireStoredAsset } from "../downloads.js";
 import { describeRefusal } from "../refusal.js";
 import { createRequestId, type GroupAssets, type Loaded } from "./links.js";
+import { findMissingChunk } from "./passingCopy.js";
 import { type RelayedDownload, startRelayedDownload } from "./relayedDownload.js";
 
 /** Loads an asset from another computer of the group to this one; once, however many want it. */
@@ -37,7 +38,7 @@ async function loadFromGroup(
       send(message) {
         if (message.type === "asset:download:complete") end("stored");
         else if (message.type === "asset:transfer:error") end(message);
-        else if (!uploads.secureAssetLocks.has(getAssetLockKey(room.code, assetId))) end("passed by");
+        else if (!uploads.secureAssetLocks.get(getAssetLockKey(room.code, assetId))?.holder) end("passed by");
         else if (message.type === "asset:download:chunk")
           for (const download of downloads) download.acknowledge(message.index + 1);
       },
@@ -46,6 +47,7 @@ async function loadFromGroup(
       type: "asset:download:start",
       requestId,
       assetId,
+      startIndex: findMissingChunk(assets, room, assetId),
       acknowledgedChunks: true,
       windowChunks: MAX_ASSET_WINDOW_CHUNKS,
       chunksAhead: MAX_ASSET_CHUNKS_AHEAD,

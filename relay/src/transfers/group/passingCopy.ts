@@ -1,13 +1,23 @@
 import type { AssetRelayMessage } from "@vantorel/protocol";
+import { getAssetLockKey } from "../../assets/store.js";
 import type { RelayRoom } from "../../model/room.js";
 import {
-  abandonSecureAssetUpload,
   appendSecureAssetChunk,
   beginSecureAssetUpload,
   finishSecureAssetUpload,
+  leaveSecureAssetUpload,
   type SecureAssetUpload,
 } from "../uploads.js";
 import { announceAsset, type GroupAssets } from "./links.js";
+
+/** Instead of a client's: whoever has an attachment copied goes on where the last one was cut off. */
+const DEVICE_ID = "";
+
+/** The first chunk that the copy of an attachment lacks, if nobody is copying it now. */
+export function findMissingChunk({ uploads }: GroupAssets, room: RelayRoom, assetId: string): number {
+  const left = uploads.secureAssetLocks.get(getAssetLockKey(room.code, assetId));
+  return left?.deviceId === DEVICE_ID && left.holder === null ? left.nextIndex : 0;
+}
 
 /**
  * Stores an attachment of another computer while a client downloads it: the client would have to bring it back otherwise.
@@ -29,7 +39,8 @@ export class PassingCopy {
       const { uploads } = this.assets;
       const [upload] = this.#uploads.values();
       if (!upload) return;
-      if (message.type === "asset:download:chunk") await appendSecureAssetChunk(uploads, upload, message);
+      if (message.type === "asset:download:chunk" && message.index >= upload.nextIndex)
+        await appendSecureAssetChunk(uploads, upload, message);
       if (message.type === "asset:download:complete")
         announceAsset(this.assets, this.room, await finishSecureAssetUpload(uploads, upload, this.#sha256));
     } catch {
@@ -42,13 +53,13 @@ export class PassingCopy {
     this.#sha256 = asset.sha256;
     await beginSecureAssetUpload(
       this.assets.uploads,
-      { roomCode, deviceId: "", uploads: this.#uploads },
-      asset,
+      { roomCode, deviceId: DEVICE_ID, uploads: this.#uploads },
+      { ...asset, resumable: true },
     );
   }
 
-  /** Forgets what isn't whole. */
+  /** What isn't whole waits for the next one. */
   async end(): Promise<void> {
-    for (const upload of this.#uploads.values()) await abandonSecureAssetUpload(this.assets.uploads, upload);
+    for (const upload of this.#uploads.values()) await leaveSecureAssetUpload(this.assets.uploads, upload);
   }
 }

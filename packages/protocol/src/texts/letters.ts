@@ -68,6 +68,10 @@ function nameEverywhere(name: string, origin: string): string {
   return /^\d{1,15} /.test(name) ? `${tag}:${name}` : name;
 }
 
+/** Whether both names hold within one note only, and that is the same. */
+export const isOfSameNote = (name: string, other: string): boolean =>
+  name.slice(0, TAG_LENGTH) === other.slice(0, TAG_LENGTH);
+
 const nameInNote = (name: string, origin: string): string =>
   name.startsWith(origin.slice(0, TAG_LENGTH)) ? name.slice(TAG_LENGTH + 1) : name;
 

@@ -387,6 +387,42 @@ test("who writes on in a note that a timer has cleared has it once, whether his 
   }
 });
 
+test("in a note that goes on after a clearing, a member without a room gives no name twice", async () => {
+  const [phone, late, timer, writer] = createDesktops(4, "", () => 1000) as [Desktop, ...Desktop[]];
+  const write = ({ node }: Desktop, text: string, autoClearDeadline: number) => {
+    const { document } = node.view;
+    const live = { ...document.live, text };
+    const after = { ...document, active: live, live, autoClearSeconds: 15, autoClearDeadline } as const;
+    return node.updateDocument(document, after, [], []);
+  };
+  const links = [writer, late, timer].map((other) => phone.connect(other!)[0]);
+  await write(phone, "a", 2000);
+  await settle(10);
+  links[0]!.close();
+  await write(phone, "ab", 3000);
+  await settle(10);
+  for (const link of links) link.close();
+  await write(writer!, "Aa", 4000);
+  await write(late!, "abc", 5000);
+  const { document } = timer!.node.view;
+  const reason = {
+    id: createAutoDeleteEntryId("live", 1),
+    autoClearSeconds: 15,
+    deletionReason: "timer",
+  } as const;
+  const cleared = { ...createManualDeleteHistoryEntry(document.live, "default", 1), ...reason };
+  const live = emptyNote("live");
+  await timer!.node.updateDocument(document, { ...document, active: live, live }, [cleared], ["live"]);
+  for (const other of [timer, writer]) {
+    phone.connect(other!);
+    await settle(10);
+  }
+  await write(phone, `${phone.text}y`, 6000);
+  phone.connect(late!);
+  await settle(10);
+  expect([...phone.text].sort().join("").trim()).toBe("Aabcy");
+});
+
 test("a note that one saves while the timer clears it is in the history when the board is full, also if that was emptied", () => {
   const pins = Array.from({ length: MAX_SYNC_PINS }, (_, index) => emptyNote(`pin${index}`, { text: "Tea" }));
   const live = emptyNote("live", { text: "Milk", createdAt: 1 });

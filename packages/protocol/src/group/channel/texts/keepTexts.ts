@@ -14,6 +14,7 @@ import {
   findSeen,
   hasSeenLetters,
   haveCommonLetters,
+  isOfSameNote,
   joinSeen,
   type Letters,
   MAX_LETTERS,
@@ -164,10 +165,11 @@ function writeOwnLetters(
   const changes = findTypedWords(value, own.value);
   const { seen, ground } = letters;
   // Whoever has seen the last one of a name has seen them all: so where this text lacks some that he typed in another version
-  // of it, he goes on under a new name.
+  // of it, or in the note from which it has come, he goes on under a new name.
   const canGoOn = ([name, last]: [string, number]) =>
     name !== ground &&
     actorOf(name) === actor &&
+    isOfSameNote(name, own.letters.ground) &&
     last < MAX_LETTERS &&
     known.every((other) => (other.letters.seen.get(name) ?? -1) <= last);
   const [name] = [...seen].find(canGoOn) ?? [own.letters.ground];

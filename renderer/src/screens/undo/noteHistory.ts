@@ -151,7 +151,9 @@ export function recordOthersChange(
   known?: readonly TextRun[],
 ): NoteHistory {
   const { before, localAfter } = entry;
-  const others = appendEditHistoryEntry(makeRoom(history.others, MAX_EDIT_HISTORY_ENTRIES), entry);
+  const others =
+    continueWord(history.others, entry) ??
+    appendEditHistoryEntry(makeRoom(history.others, MAX_EDIT_HISTORY_ENTRIES), entry);
   if (before.text === localAfter.text) return { ...history, others };
   const isTrue = known && holdsRuns(known, before.text, localAfter.text);
   const kept = isTrue ? known : findKeptRuns(before, localAfter);
@@ -160,6 +162,21 @@ export function recordOthersChange(
     others,
     undone: followNewest(history.undone, before, localAfter, kept),
   };
+}
+
+/** Others' changes where the new one is more of the word that the last one began; null where it isn't. */
+function continueWord(others: readonly NoteChange[], { before, localAfter }: EditHistoryEntry) {
+  const newest = others.at(-1);
+  // Otherwise something was done here in between.
+  if (!newest || !hasSameContent(newest.localAfter, before)) return null;
+  const begun = textEditSpan(newest.before.text, before.text);
+  const added = textEditSpan(before.text, localAfter.text);
+  const isTyped = [begun, added].every(({ prefix, previousEnd }) => prefix === previousEnd);
+  const isNext =
+    begun.prefix < begun.nextEnd && begun.nextEnd === added.prefix && added.prefix < added.nextEnd;
+  const [last, next] = [before.text.charAt(added.prefix - 1), localAfter.text.charAt(added.prefix)];
+  if (!isTyped || !isNext || (isBlank(last) && !isBlank(next))) return null;
+  return [...others.slice(0, -1), { ...newest, localAfter }];
 }
 
 /** The changes after the note's text has changed otherwise. The newest one is the next to be taken back or repeated. */

@@ -61,6 +61,18 @@ it.each([
   expect(opened.note.text).toBe(others);
 });
 
+it("what others have typed is taken back by words, as one's own is", () => {
+  const opened = openEditing({ text: "Milk." });
+  for (const letter of [..." and", " ", "wh", "ite tea"])
+    opened.receive((note) => write(note.text.length - 1, letter)(note));
+  for (const text of ["Milk and .", "Milk .", "Milk."]) {
+    opened.editing.undo();
+    expect(opened.note.text).toBe(text);
+  }
+  for (let step = 0; step < 3; step++) opened.editing.redo();
+  expect(opened.note.text).toBe("Milk and white tea.");
+});
+
 it("a cleared text comes back whole, and others go on behind it, also with what isn't shown yet", () => {
   const opened = openEditing({ text: "Milk, te" });
   opened.change(insertPicture("picture", 4));

@@ -512,6 +512,22 @@ test.each<[string, (text: string, richText: RichText | undefined, isOn: boolean)
   }
 });
 
+test("of two who format the same word at once, each changes only the settings that he has touched", async () => {
+  const desktops = createDesktops(2, "Milk") as [Desktop, Desktop];
+  const [one, two] = desktops;
+  const link = one.connect(two)[0];
+  await one.format((text, known) => setRichTextMarks(text, known, WORD, { bold: true, underline: true }));
+  await settle(10);
+  link.close();
+  await one.format((text, known) => setRichTextMarks(text, known, WORD, { bold: false }));
+  await two.format((text, known) => setRichTextColor(text, known, WORD, "red"));
+  await two.format((text, known) => setRichTextMarks(text, known, WORD, { underline: false }));
+  one.connect(two);
+  await settle(10);
+  for (const { node } of desktops)
+    expect(node.view.document.live.richText?.ranges).toEqual([{ ...WORD, marks: { color: "red" } }]);
+});
+
 test("what others wrote in a note is in the history when somebody deletes it who hasn't seen that", async () => {
   const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
   one.connect(two);

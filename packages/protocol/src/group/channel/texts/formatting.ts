@@ -1,3 +1,4 @@
+import { normalizeRichText } from "../../../editing/richText/normalizeRichText.js";
 import { type FormattedText, joinRichText } from "../../../editing/threeWayNote/joinRichText.js";
 import type { TextPiece } from "../../../editing/threeWayNote/joinTextChanges.js";
 import type { TextRun } from "../../../editing/threeWayNote/textRuns.js";
@@ -5,6 +6,24 @@ import { findCommonLetters } from "../../../texts/letters.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import { type CausalClock, type Dot, hasSeen, joinClocks } from "../../document/registers.js";
 import type { LetteredText } from "./letteredText.js";
+
+/** What somebody formats by itself: one mark, or his lines. */
+const SETTINGS = ["bold", "italic", "underline", "strike", "scale", "color", "lines"] as const;
+type Setting = (typeof SETTINGS)[number];
+
+/** The name in a clock of what a computer has formatted so. Earlier versions have the computer's alone there, for everything. */
+const nameOf = (setting: Setting, actor: string): string => `${setting} ${actor}`;
+
+/** The text with these settings alone. */
+function pick({ text, richText }: FormattedText, settings: readonly Setting[]): FormattedText {
+  if (!richText) return { text };
+  const ranges = richText.ranges.map(({ marks, ...range }) => ({
+    ...range,
+    marks: Object.fromEntries(Object.entries(marks).filter(([mark]) => settings.includes(mark as Setting))),
+  }));
+  const paragraphs = settings.includes("lines") ? richText.paragraphs : [];
+  return { text, richText: { version: 1, ranges, paragraphs } };
+}
 
 /**
  * Whose formatting is in a text that somebody has changed. What came from a computer that doesn't tell counts as his: others may
@@ -17,6 +36,7 @@ export function followFormatted(
 ): CausalClock {
   const { formatted = {} } = before;
   if (!before.value.richText && !after.value.richText) return formatted;
+  if (!before.formatted) return joinClocks(formatted, { [actor]: counter });
   const common = findCommonLetters(before.letters, after.letters);
   const [was, is] = [
     cutOut(before.value, common),
@@ -25,37 +45,56 @@ export function followFormatted(
       common.map(({ to, length }) => ({ from: to, length })),
     ),
   ];
-  const isKnown = before.formatted && deepEqualSameKeys(was, is);
-  return isKnown ? formatted : joinClocks(formatted, { [actor]: counter });
+  if (deepEqualSameKeys(was, is)) return formatted;
+  const read = ({ text, richText }: FormattedText) => normalizeRichText(text, richText);
+  const changed = SETTINGS.filter(
+    (setting) => !deepEqualSameKeys(read(pick(was, [setting])), read(pick(is, [setting]))),
+  );
+  return joinClocks(
+    formatted,
+    Object.fromEntries(changed.map((setting) => [nameOf(setting, actor), counter])),
+  );
 }
 
 export const joinFormatted = (current: LetteredText, incoming: LetteredText): CausalClock | undefined =>
   current.formatted && incoming.formatted && joinClocks(current.formatted, incoming.formatted);
 
 /**
- * What two texts have in common, as it was formatted before. Who has seen all of the other one's formatting has changed it since.
- * Where neither has, whatever either side has formatted counts as its change.
+ * What two texts have in common, as it was formatted before. Of each setting, who has seen all that the other one has done has
+ * changed it since. Where neither has, whatever either side has formatted counts as its change.
  */
 export function findFormerText(
   current: LetteredText,
   incoming: LetteredText,
   pieces: readonly TextPiece[],
 ): FormattedText {
-  const [isOurs, isTheirs] = [hasSeenFormatted(incoming, current), hasSeenFormatted(current, incoming)];
-  const side = isTheirs ? "incoming" : "current";
-  const { text, richText } = (isTheirs ? incoming : current).value;
-  return cutOut(
-    isOurs === isTheirs ? { text } : { text, richText },
-    pieces
-      .filter(({ from }) => from === "base")
-      .map((piece) => ({ from: piece[side], length: piece.length })),
-  );
+  const common = pieces.filter(({ from }) => from === "base");
+  const cut = (side: "current" | "incoming", text: LetteredText, other: LetteredText) => {
+    const settings = SETTINGS.filter(
+      (setting) => hasSeenFormatted(other, text, setting) && !hasSeenFormatted(text, other, setting),
+    );
+    const stretches = common.map((piece) => ({ from: piece[side], length: piece.length }));
+    return cutOut(pick(text.value, settings), stretches);
+  };
+  const sides = [cut("current", current, incoming), cut("incoming", incoming, current)];
+  return {
+    text: sides[0]!.text,
+    richText: {
+      version: 1,
+      ranges: sides.flatMap(({ richText }) => richText?.ranges ?? []),
+      paragraphs: sides.flatMap(({ richText }) => richText?.paragraphs ?? []),
+    },
+  };
 }
 
-const hasSeenFormatted = ({ formatted }: LetteredText, other: LetteredText): boolean =>
+const hasSeenFormatted = ({ formatted }: LetteredText, other: LetteredText, setting: Setting): boolean =>
   formatted !== undefined &&
   other.formatted !== undefined &&
-  Object.entries(other.formatted).every(([actor, counter]) => hasSeen(formatted, { actor, counter }));
+  Object.entries(other.formatted).every(
+    ([actor, counter]) =>
+      SETTINGS.some((another) => another !== setting && actor.startsWith(nameOf(another, ""))) ||
+      hasSeen(formatted, { actor, counter }),
+  );
 
 /** Some stretches of a text, as a text of their own. */
 function cutOut(whole: FormattedText, stretches: readonly Pick<TextRun, "from" | "length">[]): FormattedText {

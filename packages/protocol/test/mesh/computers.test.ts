@@ -78,6 +78,16 @@ test("two desktops pair by code through the cloud, move to the local network, an
   expect([one.errors, other.errors]).toEqual([[], []]);
 });
 
+test("desktops that are linked already and pair once more hear on both sides that it has worked", async () => {
+  const [one, other] = createDesktops();
+  await Promise.all([one.start(), other.start()]);
+  await unite([one, other]);
+  for (let pairing = 2; pairing <= 5; pairing++) {
+    await other.mesh.join(await one.invite());
+    await until(() => one.pairings === pairing && other.pairings === pairing);
+  }
+});
+
 test("five desktops become one group with a link between any two; a sixth is told why it can't come", async () => {
   const all = createDesktops();
   await Promise.all(all.map((desktop) => desktop.start()));

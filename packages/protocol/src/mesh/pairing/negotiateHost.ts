@@ -45,7 +45,6 @@ export function negotiateHost(
   const negotiation: HostNegotiation = {
     connection,
     hasAskedForBootstrap: false,
-    hasStartedCommit: false,
     end() {
       stopListening();
       finished();
@@ -71,7 +70,7 @@ async function handle(
     }
     case "reject": {
       const isOwnOffer = connection.freshPairing && id === negotiation.offeredId;
-      if (message.code !== "proposal-not-accepted" || !isOwnOffer || negotiation.hasStartedCommit) return;
+      if (message.code !== "proposal-not-accepted" || !isOwnOffer) return;
       if (!findHostMerge(mesh, id, connection)) return;
       await retireUndecided(mesh, id);
       if (findHostMerge(mesh, id, connection)) return;
@@ -85,13 +84,14 @@ async function handle(
         throw new Error("This connection has not accepted a new group proposal.");
       const merge = findHostMerge(mesh, id, connection);
       if (!merge) throw new Error(MERGE_UNKNOWN);
-      negotiation.hasStartedCommit = true;
       await commitMerge(mesh, merge);
+      negotiation.committedId = id;
       const { proposal, deliveries } = merge;
       return connection.send({ protocol: MESH, kind: "commit", id, proposal, deliveries });
     }
     case "committed": {
-      if (findHostMerge(mesh, id, connection)?.phase !== "committed") return;
+      // The merge may be gone: between two members, a link that was there before has shown it to be done.
+      if (id !== negotiation.committedId) return;
       recordLan(mesh, "pairingCommittedReceived");
       await finishPending(mesh, id, true);
       negotiation.end();

@@ -22,7 +22,8 @@ export interface HostNegotiation {
   /** The one thing that it may ask for with a fresh pairing. */
   offeredId?: string;
   hasAskedForBootstrap: boolean;
-  hasStartedCommit: boolean;
+  /** The merge that this computer has carried out. */
+  committedId?: string;
   /** Hears no more of this connection. */
   readonly end: () => void;
 }

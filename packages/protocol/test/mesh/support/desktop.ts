@@ -42,6 +42,8 @@ export class Desktop {
   readonly id: string;
   /** How often a mailbox was asked. */
   requests = 0;
+  /** How often its window was told that a pairing has worked. */
+  pairings = 0;
   readonly #plugged = new Set<Network>(["cloud", "lan"]);
   readonly #sockets = new Map<WebSocket, Network>();
   #door: WebSocketServer | undefined;
@@ -140,6 +142,9 @@ export class Desktop {
       onManualPairingRequest: (request) => {
         // Its user says yes to everybody, as soon as the question is on the screen.
         if (request) setImmediate(() => mesh.decideManualPairing(request.attemptId, true));
+      },
+      onPaired: () => {
+        this.pairings++;
       },
       onError,
     });

@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent } from "react";
 import { isWrittenIn } from "../../controls/isWrittenIn.js";
 import { letterOf } from "../../controls/letterOf.js";
+import { noteTextWithoutPlaceholders } from "../content/copyableContent.js";
+import { copyText } from "../content/copyNote.js";
 import { focusedCard } from "./cards/Cards.js";
 import { movePins } from "./cards/dragging.js";
 import type { Board } from "./state/Board.js";
@@ -55,6 +57,8 @@ function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
       const ids = board.visiblePins.map(({ id }) => id);
       return () => board.change({ ...NOTHING_SELECTED, selection: ids, anchor: ids.at(-1) ?? null });
     }
+    const pin = meant.length === 1 ? board.findPin(meant[0]!) : undefined;
+    if (key === "c" && pin) return () => void copyText(noteTextWithoutPlaceholders(pin)).catch(() => {});
     if (key === "d" && meant.length > 0) return () => duplicatePins(board, meant);
     if (key === "z") return () => (event.shiftKey ? redoBoardChange : undoBoardChange)(board);
     return key === "y" ? () => redoBoardChange(board) : null;

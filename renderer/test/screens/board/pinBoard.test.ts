@@ -513,6 +513,17 @@ it("duplicates with Ctrl+D, although the desktop keeps that key from the browser
   await expect.poll(async () => (await texts()).length).toBe(2 * NAMES.length);
 });
 
+it("Ctrl+C copies the text of the selected pin, as its button does", async () => {
+  await page.mouse.click(...(await middleOf("Soup")));
+  await page.keyboard.press("Control+c");
+  await page.mouse.dblclick(...(await middleOf("Ferry")));
+  await page.keyboard.press("Control+a");
+  await page.keyboard.press("Control+v");
+  await expect
+    .poll(texts)
+    .toEqual([...NAMES.slice(0, -1), "Soup"].map((name) => `${name} first line`).sort());
+});
+
 it("all selected cards are dragged, those out of sight too", async () => {
   const lefts = () =>
     page

@@ -50,9 +50,9 @@ async function connect([first, ...others]: readonly Computer[]): Promise<void> {
   }
 }
 
-/** Who was writing a moment ago may go on in the note that somebody else has saved; then all show the next one. */
+/** Who was writing a moment ago may still be in the note that somebody else has saved. */
 const showNextNote = (all: readonly Computer[]) =>
-  until(() => each(all, "user.text()")).toEqual(all.map(() => ""));
+  until(() => each(all, "user.findButton('Return home')?.click(); user.text()")).toEqual(all.map(() => ""));
 
 /** The words of the live note as all show it, in alphabetical order. */
 async function sharedWords(all: readonly Computer[]): Promise<string[] | string> {

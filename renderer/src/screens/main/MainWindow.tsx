@@ -1,5 +1,5 @@
 import type { PairingGroupState } from "@vantorel/protocol";
-import { lazy, Suspense, useEffect, useLayoutEffect, useRef } from "react";
+import { lazy, Suspense, useEffect, useRef } from "react";
 import { knownDeviceKey } from "../../sync/devices/knownDevices.js";
 import { changeDeletedNote } from "../content/changeDeletedNote.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
@@ -9,6 +9,7 @@ import { PairingScreen } from "../pairing/PairingScreen.js";
 import { SuccessSign } from "./SuccessSign.js";
 import { usePairing } from "./usePairing.js";
 import { usePreferences } from "./usePreferences.js";
+import { useReturnHome } from "./useReturnHome.js";
 
 // Nobody needs it to write.
 const loadDevicesDialog = () => import("../devices/ConnectedDevicesDialog.js");
@@ -24,12 +25,9 @@ export function MainWindow() {
   const { deviceId, document, setDocument } = session;
   const left = useRef<LeftNote>(null);
 
-  // Whoever is writing in a note that others save ends the sentence there, and not in the next one. Nobody else sees it: its
-  // buttons would lie for a moment where he presses those of the live note.
-  const isAway = document.active.id !== document.live.id && !session.isWriting;
-  useLayoutEffect(() => {
-    if (isAway) setDocument((current) => ({ ...current, active: current.live }));
-  }, [isAway, setDocument]);
+  useReturnHome(document, session.isWriting, () => {
+    setDocument((current) => ({ ...current, active: current.live }));
+  });
 
   useEffect(() => {
     const idle = requestIdleCallback(() => void loadDevicesDialog());

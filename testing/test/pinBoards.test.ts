@@ -43,7 +43,7 @@ class OpenBoard {
   get #host(): BoardHost {
     const { operations, getState } = this.desktop.board.session;
     const { status, ...state } = getState();
-    return { ...state, ...operations, isSynchronized: status === "connected" };
+    return { ...state, ...operations, groupId: "group", isSynchronized: status === "connected" };
   }
 
   /** As the screen does after each change. */

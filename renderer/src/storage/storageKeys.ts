@@ -107,8 +107,8 @@ export const LOCAL_ONLY_VIEW_KEY = "nuvrel.localOnlyView.v1";
 export const FORMATTING_CONTEXT_RESET_KEY = "nuvrel.formattingContextReset";
 /** In the window's own session storage: its editor was entered. */
 export const EDITOR_ENTERED_KEY = "vantorel.editorEnteredThisWindow.v1";
-/** In the pin board's own session storage: the ids that its open pin may have after a reload. */
-export const OPEN_PIN_KEY = "vantorel.openPin.v1";
+/** In the window's own session storage: where the user was in the open note before a reload. */
+export const OPEN_NOTE_KEY = "vantorel.openNote.v1";
 /** Why a reset failed, until the user has read it. */
 export const RESET_ERROR_KEY = "vantorel.resetError.v1";
 

@@ -40,7 +40,7 @@ export function BoardPage() {
   });
   return (
     <DesktopWindowFrame title="Pin Board" pinBoard>
-      <PinBoard key={key} {...room.host} groupId="group" mediaAuth={MEDIA_AUTH} spellCheck={false} />
+      <PinBoard key={key} {...room.host} mediaAuth={MEDIA_AUTH} spellCheck={false} />
     </DesktopWindowFrame>
   );
 }

@@ -10,6 +10,7 @@ import {
 import type { MediaAccess } from "../../media/index.js";
 import { openWindowStorage } from "../../storage/keptStorage.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
+import { findKeptNote } from "../note/notePlace.js";
 import { ErrorDialog } from "../notices/ErrorDialog.js";
 import { BoardContext, type BoardScreen } from "./BoardContext.js";
 import { Cards, cardAround, pinAround } from "./cards/Cards.js";
@@ -26,7 +27,6 @@ import { Board } from "./state/Board.js";
 import { loadBoardLayout, loadPinBoardViewport, writeBoardView } from "./state/boardRecords.js";
 import { type BoardHost, NOTHING_SELECTED } from "./state/boardState.js";
 import { reachAllPins } from "./state/extent.js";
-import { findLeftPin, keepOpenPin } from "./state/leftPin.js";
 import { openPin } from "./state/pinActions.js";
 import { RecordKeeper } from "./state/RecordKeeper.js";
 import { useBoardKeys } from "./useBoardKeys.js";
@@ -37,8 +37,6 @@ import { beginBoardPan, zoomWithWheel } from "./viewport/panning.js";
 export interface PinBoardProps extends BoardHost {
   mediaAuth: MediaAccess;
   spellCheck: boolean;
-  /** Of the group that the pins belong to. */
-  groupId: string;
 }
 
 function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()): Board {
@@ -51,13 +49,13 @@ function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()
   });
   const board = new Board(host, loadBoardLayout(storage, code), viewport, records);
   const listView = () => [writeBoardView(board.host.code, viewport.view)];
-  const left = findLeftPin(host.document.pins);
-  if (left !== undefined) openPin(board, left);
+  const left = findKeptNote(host.document.pins);
+  if (left) openPin(board, left.id);
   return board;
 }
 
 /** The saved pins on a wide surface, and everything that can be done with them. */
-export function PinBoard({ mediaAuth, spellCheck, groupId, ...host }: PinBoardProps) {
+export function PinBoard({ mediaAuth, spellCheck, ...host }: PinBoardProps) {
   const [board] = useState(() => openBoard(host));
   const [contents] = useState(() => new CardContents(board.viewport));
   // The lists below are made from what the session shows now.
@@ -65,7 +63,6 @@ export function PinBoard({ mediaAuth, spellCheck, groupId, ...host }: PinBoardPr
   const state = useSyncExternalStore(board.subscribe, board.getState);
   useArrivals(board, host);
   const surface = useSurface(board, contents);
-  useOpenPinAfterReload(board, groupId);
   useBoardKeys(board);
 
   const { code } = host;
@@ -116,14 +113,6 @@ function useArrivals(board: Board, host: BoardHost): void {
     const frame = requestAnimationFrame(() => keepFirstLayout(board));
     return () => cancelAnimationFrame(frame);
   }, [board, hasFirstLayout]);
-}
-
-function useOpenPinAfterReload(board: Board, groupId: string): void {
-  useEffect(() => {
-    const keep = () => keepOpenPin(board.getState().editing, groupId);
-    window.addEventListener("pagehide", keep);
-    return () => window.removeEventListener("pagehide", keep);
-  }, [board, groupId]);
 }
 
 /** The part of the window that shows the board, with its pointer and wheel. */

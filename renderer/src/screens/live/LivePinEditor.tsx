@@ -136,7 +136,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   );
 
   // Another note begins plain, with the caret in it.
-  const goBack = useLeftNote(props.left, open, props.renamedNotes);
+  const goBack = useLeftNote(props.left, open, props.renamedNotes, props.group.groupId);
   useNextNote(note.id, props.renamedNotes, () => {
     if (goBack()) return;
     resetFormatting();

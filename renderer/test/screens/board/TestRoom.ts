@@ -37,6 +37,7 @@ export class TestRoom {
       document,
       renamedNotes,
       autoDeletedNotes: history,
+      groupId: "group",
       isSynchronized: true,
       primaryJournalArrivalRevision: 0,
       setDocument: (change) => {

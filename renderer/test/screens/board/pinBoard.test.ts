@@ -96,7 +96,8 @@ it("a pointer moves, selects, resizes and deletes pins; undo leads back to where
 
 it("who writes in a pin while the window moves to another room goes on in it, also when it has another id there", async () => {
   await openSoup();
-  await page.keyboard.type(" and");
+  await page.keyboard.type(" and bread");
+  for (let step = 0; step < 6; step++) await page.keyboard.press("ArrowLeft");
   const pins = await page.evaluate(() => window.board.room.document.pins);
   await page.reload();
   await page.waitForFunction(() => window.board);
@@ -105,7 +106,7 @@ it("who writes in a pin while the window moves to another room goes on in it, al
   await page.evaluate((there) => window.board.open(there), moved);
   await expect.poll(focused).toBe("Edit saved pin");
   await page.keyboard.type(" more");
-  await expect.poll(texts).toContain("Soup first line and more");
+  await expect.poll(texts).toContain("Soup first line and more bread");
 });
 
 it("what can be done to a selected pin stays in sight in a window of another size", async () => {

@@ -252,13 +252,23 @@ it("the caret stays in sight while the window changes its size, unless one has s
   expect(await resize(484, 638)).toBe(true);
 });
 
-it("a long note opens at its beginning, and stays there in a window of another size", async () => {
+it("a long note opens at its beginning, and stays there in a window of another size; a page that is loaded anew, where one was", async () => {
   const scrollTop = async () => {
     await page.waitForTimeout(300); // the note follows the window within a few frames
     return page.locator("[role=textbox]").evaluate((note) => note.scrollTop);
   };
   await page.keyboard.insertText("line\n".repeat(60));
-  expect(await scrollTop()).toBeGreaterThan(0);
+  await page.keyboard.press("ArrowUp");
+  const place = await scrollTop();
+  expect(place).toBeGreaterThan(0);
+  await page.reload();
+  await page.locator("[role=textbox]:focus").waitFor();
+  expect(await scrollTop()).toBe(place);
+  await page.keyboard.type("next to last ");
+  expect((await paper()).text.slice(-2)).toEqual(["next to last line", ""]);
+
+  // A window that opens anew has no such memory.
+  await page.evaluate(() => Object.defineProperty(window, "sessionStorage", { value: null }));
   await page.reload();
   await page.locator("[role=textbox]:focus").waitFor();
   expect(await scrollTop()).toBe(0);

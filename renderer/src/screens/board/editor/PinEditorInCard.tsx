@@ -22,6 +22,7 @@ export function PinEditorInCard({ pin, width, height }: { pin: NuvrelNote; width
       mediaAuth={mediaAuth}
       spellCheck={spellCheck}
       note={pin}
+      groupId={board.host.groupId}
       keptText={board.host.keptTexts?.get(id)}
       renamedNotes={board.renamedNotes}
       width={width}

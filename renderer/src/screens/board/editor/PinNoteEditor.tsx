@@ -23,6 +23,7 @@ import { type MediaAccess, useAttachmentMedia } from "../../../media/index.js";
 import { clearNote, setColor } from "../../content/noteChanges.js";
 import type { PinContentHost } from "../../content/PinContent.js";
 import type { NoteEditingHost } from "../../note/NoteEditing.js";
+import { goToPlace, takeKeptPlace, useKeptPlace } from "../../note/notePlace.js";
 import { useOpenNote } from "../../note/useOpenNote.js";
 import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
 import { type PinEditorMode, type PinEditorPopup, PinEditorToolbar } from "./PinEditorToolbar.js";
@@ -36,6 +37,8 @@ export interface PinNoteEditorProps {
   spellCheck: boolean;
   /** As the board has it now. */
   note: NuvrelNote;
+  /** Of the group that it belongs to. */
+  groupId: string;
   /** What its text has of the one that stood there before, where comparing can't tell. */
   keptText: readonly TextRun[] | undefined;
   /** Former ids of pins, with the present ones. */
@@ -92,12 +95,15 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
   const isAtKeyboard = useRef(false);
 
   const begin = useEffectEvent(() => {
-    editor.current?.focusAtEnd();
+    const place = takeKeptPlace(note.id);
+    if (place) goToPlace(open, place);
+    else editor.current?.focusAtEnd();
     if (props.initialSelectedAttachmentId === null) return;
     content.selectAttachment(props.initialSelectedAttachmentId);
     props.onInitialAttachmentConsumed();
   });
   useEffect(() => begin(), []);
+  useKeptPlace(open, props.groupId);
 
   const contentHeight = useRef(0);
   const reportContentHeight = () => {

@@ -59,6 +59,8 @@ export const openBoardState = (layout: BoardLayout): BoardState => ({
 /** The board's part of the window's session. */
 export interface BoardHost {
   readonly code: string;
+  /** Of the group that the pins belong to. */
+  readonly groupId: string;
   readonly document: LiveDocument;
   /** Former ids of pins, with the present ones. */
   readonly renamedNotes?: ReadonlyMap<string, string>;

@@ -52,12 +52,14 @@ interface NoteChange extends EditHistoryEntry {
 export interface OwnChange extends NoteChange {
   /** The tools of drawing mode take back nothing else than drawings. */
   kind: "editing" | "drawing";
-  /** The last letter that was typed, where the change is nothing but typing. */
+  /** The last letter that was typed, where the change is nothing but typing; that was deleted, where it's nothing else. */
   letter?: string;
+  isDeleted?: boolean;
 }
 
 /** How a change is remembered: as a step of its own, or as more of the drawing before it. */
-export type ChangeRecord = Omit<OwnChange, keyof EditHistoryEntry | "left" | "letter"> | "continued";
+export type ChangeRecord =
+  Omit<OwnChange, keyof EditHistoryEntry | "left" | "letter" | "isDeleted"> | "continued";
 
 /** What was taken back, and can be repeated. */
 type UndoneChange = OwnChange | (NoteChange & { kind: "others" });
@@ -102,22 +104,29 @@ export function recordChange(
 
 function createOwnChange(change: EditHistoryEntry, record: ChangeRecord): OwnChange {
   const made: OwnChange = { ...(record === "continued" ? { kind: "drawing" } : record), ...change };
-  const letter = findTypedLetter(made);
-  return { ...made, left: leaveAll(change.localAfter), ...(letter && { letter }) };
+  return { ...made, left: leaveAll(change.localAfter), ...findKeystroke(made) };
 }
 
-/** Undefined where the change is anything else than one letter, typed at the caret or over what was selected. */
-function findTypedLetter({ before, localAfter, ...change }: OwnChange): string | undefined {
-  const { selectionBefore, selectionAfter } = change;
-  if (!selectionBefore || !selectionAfter || before.text === localAfter.text) return undefined;
+/** Nothing where the change is anything else than one letter, typed at the caret or over what was selected, or deleted there. */
+function findKeystroke({
+  before,
+  localAfter,
+  selectionBefore,
+  selectionAfter,
+}: OwnChange): Pick<OwnChange, "letter" | "isDeleted"> {
+  if (!selectionBefore || !selectionAfter || before.text === localAfter.text) return {};
   const { start, end } = selectionBefore;
-  const letter = localAfter.text.slice(start, selectionAfter.end);
-  const isAll = localAfter.text.length - before.text.length === letter.length - (end - start);
-  return isAll && [...letter].length === 1 ? letter : undefined;
+  const growth = localAfter.text.length - before.text.length;
+  const isDeleted = start === end && growth < 0;
+  const letter = isDeleted
+    ? before.text.substr(selectionAfter.end, -growth)
+    : localAfter.text.slice(start, selectionAfter.end);
+  const isAll = isDeleted || growth === letter.length - (end - start);
+  return isAll && [...letter].length === 1 ? { letter, isDeleted } : {};
 }
 
 /**
- * The step that the change is more of. A gesture with a drawing tool reports what it has drawn so far, and a word grows
+ * The step that the change is more of. A gesture with a drawing tool reports what it has drawn so far, and a word comes and goes
  * letter by letter, up to the blanks behind it.
  */
 export function findContinuedStep(
@@ -127,17 +136,19 @@ export function findContinuedStep(
 ): OwnChange | undefined {
   if (record === "continued") return own.findLast(({ kind }) => kind === "drawing");
   const newest = own.at(-1);
-  const { selectionBefore, letter } = createOwnChange(change, record);
-  if (!newest?.letter || !letter || (isBlank(newest.letter) && !isBlank(letter))) return undefined;
+  const { selectionBefore, letter, isDeleted } = createOwnChange(change, record);
+  if (!newest?.letter || !letter || newest.isDeleted !== isDeleted) return undefined;
+  if (isBlank(newest.letter) && !isBlank(letter)) return undefined;
   const caret = findEndOfTyping(newest, change.before);
   return selectionBefore?.start === caret && selectionBefore?.end === caret ? newest : undefined;
 }
 
-/** Where the last letter ends that was typed, wherever others have written since; undefined where nobody knows. */
-function findEndOfTyping({ left, selectionAfter, letter }: OwnChange, note: NuvrelNote): number | undefined {
-  if (left?.text !== note.text || !selectionAfter || !letter) return undefined;
+/** Where the last letter ends that was typed, or stood that was deleted, wherever others have written since. */
+function findEndOfTyping(newest: OwnChange, note: NuvrelNote): number | undefined {
+  const { left, selectionAfter, letter = "", isDeleted } = newest;
+  if (left?.text !== note.text || !selectionAfter) return undefined;
   const { end } = selectionAfter;
-  return followStretch(left.runs, { start: end - letter.length, end }).at(-1)?.end;
+  return followStretch(left.runs, { start: isDeleted ? end : end - letter.length, end }).at(-1)?.end;
 }
 
 const isBlank = (letter: string): boolean => letter.trim() === "";

@@ -228,6 +228,27 @@ it("a word is one step, and however much is written after it, no text that someb
   expect(cleared.note.text).toBe("The shared note");
 });
 
+it.each([
+  ["Backspace", -1, ["Buy two", "Buy two teas"]],
+  ["Delete", 0, ["teas", "two teas"]],
+])("letters deleted with %s come back by words, also while others write", (_, by, texts) => {
+  const opened = openEditing({ text: by < 0 ? "Buy two teas" : "two teas" });
+  let caret = by < 0 ? 12 : 0;
+  for (let letter = 0; letter < 7; letter++) {
+    const selectionBefore = caretAt(caret);
+    caret += by;
+    const record = { kind: "editing", selectionBefore, selectionAfter: caretAt(caret) } as const;
+    opened.change(write(caret, "", 1), record);
+    if (letter !== 3) continue;
+    opened.receive(write(0, "- "));
+    caret += 2;
+  }
+  for (const text of texts) {
+    opened.editing.undo();
+    expect(opened.note.text).toBe(`- ${text}`);
+  }
+});
+
 it("what was done last is taken back by itself, however often something was replaced before", () => {
   const opened = openEditing({ text: "0", drawings: [line("0")] });
   const drawStep = (change: Parameters<typeof opened.change>[0]) => {

@@ -15,13 +15,17 @@ const STOP_WIDTH = 0.423 + 2 * TRACKING;
 /** From 0 to 9. The font has none of equal width, but the texts of a list begin below each other. */
 const DIGIT_WIDTHS = [0.688, 0.465, 0.599, 0.641, 0.649, 0.654, 0.661, 0.599, 0.668, 0.658];
 const WIDEST_DIGIT = Math.max(...DIGIT_WIDTHS);
+/** Digits in front of the last one that have room in the margin: so the texts of items 9 and 10 begin below each other, too. */
+const MAX_OUTSIDE = 2;
 
-/** The room that a marker takes up, and how much of it its characters leave free. */
-function measureMarker(marker: string): { width: number; rest: number } {
-  if (marker.startsWith("•")) return { width: BULLET_WIDTH, rest: 0 };
+/** The room that a marker takes up, how much of it lies in the margin, and how much its characters leave free. */
+function measureMarker(marker: string): { width: number; outside: number; rest: number } {
+  if (marker.startsWith("•")) return { width: BULLET_WIDTH, outside: 0, rest: 0 };
   const digits = Array.from(marker.slice(0, -2), Number);
+  const outside = Math.min(MAX_OUTSIDE, digits.length - 1);
   return {
-    width: STOP_WIDTH + digits.length * (WIDEST_DIGIT + TRACKING),
+    width: STOP_WIDTH + (digits.length - outside) * (WIDEST_DIGIT + TRACKING),
+    outside: outside * (WIDEST_DIGIT + TRACKING),
     rest: digits.reduce((rest, digit) => rest + WIDEST_DIGIT - DIGIT_WIDTHS[digit]!, 0),
   };
 }
@@ -30,9 +34,10 @@ function measureMarker(marker: string): { width: number; rest: number } {
 export function markerStyle({ marker, markerMarks }: DescribedLine): Record<string, string> {
   if (marker === "") return {};
   const { color, bold, italic, scale }: RichTextMarks = markerMarks;
-  const { width, rest } = measureMarker(marker);
+  const { width, outside, rest } = measureMarker(marker);
   return {
     "--marker-width": `${width.toFixed(3)}em`,
+    ...(outside && { "--marker-outside": `${outside.toFixed(3)}em` }),
     ...(rest && { "--marker-rest": `${rest.toFixed(3)}em` }),
     ...(color && { "--marker-color": shownTextColor(color) }),
     ...(bold && { "--marker-weight": "700" }),

@@ -7,7 +7,7 @@ import {
   type NuvrelNote,
   type TextSelection,
 } from "@vantorel/protocol";
-import { type CSSProperties, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import bars from "../../src/controls/bars.module.css";
 import { IconButton, KEEPS_FOCUS } from "../../src/controls/IconButton.js";
@@ -109,7 +109,7 @@ export function EditorsPage() {
     overrides: { getContentOffsetY: () => scrollTop, onContentHeightChange: setDrawingHeight },
   });
   const typography = noteTypography(CARD_WIDTH, NOTE_TEXT_METRICS.protectedBottom);
-  const paper = { ...notePaper(note.color), "--content-offset": `${scrollTop}px` } as CSSProperties;
+  const paper = notePaper(note.color);
   return (
     <main className={styles.page}>
       <section className={styles.card} style={paper}>

@@ -29,10 +29,7 @@ import type { DrawingCanvasProps, DrawingList } from "./types.js";
 
 const NO_DRAWINGS: DrawingList = [];
 
-/**
- * The drawings over a note's text, and what the tools do to them. The host moves them with its scrolled content by
- * the style property `--content-offset`, a length in pixels.
- */
+/** The drawings over a note's text, and what the tools do to them. */
 export function DrawingCanvas(props: DrawingCanvasProps) {
   const { active, passiveSelectable = false, tool, layout, onContentHeightChange } = props;
   const [session] = useState(() => new CanvasSession(props));

@@ -36,5 +36,5 @@ export function noteInk(color: NuvrelNote["color"]): CSSProperties {
 /** The paper of a note with its ink. Both stay where the system chooses the colours: white ink needs its dark paper. */
 export function notePaper(color: NuvrelNote["color"]): CSSProperties {
   const background = NOTE_COLORS[color ?? "default"];
-  return { background, ...noteInk(color), forcedColorAdjust: "none", timelineScope: "--note-text" };
+  return { background, ...noteInk(color), forcedColorAdjust: "none", anchorScope: "--note-text" };
 }

@@ -66,20 +66,22 @@ export function MediaFrame(props: MediaFrameProps) {
   return (
     <div className={styles.layer} style={{ "--unit": 1 / zoom } as CSSProperties} {...PNG_EXCLUDED}>
       <div className={styles.clip}>
-        <div className={`${MOVES_WITH_TEXT} ${styles.frame}`} style={rectangle}>
-          {isImage &&
-            CORNERS.map((corner) => (
-              <button
-                key={`${corner.horizontal} ${corner.vertical}`}
-                type="button"
-                aria-label={props.nameCorner(corner)}
-                className={styles.handle}
-                data-corner={`${corner.horizontal} ${corner.vertical}`}
-                style={{ [corner.horizontal]: 0, [corner.vertical]: 0 }}
-                onPointerDown={(event) => props.onResizeStart(event, corner)}
-                onKeyDown={stepSize}
-              />
-            ))}
+        <div className={MOVES_WITH_TEXT}>
+          <div className={styles.frame} style={rectangle}>
+            {isImage &&
+              CORNERS.map((corner) => (
+                <button
+                  key={`${corner.horizontal} ${corner.vertical}`}
+                  type="button"
+                  aria-label={props.nameCorner(corner)}
+                  className={styles.handle}
+                  data-corner={`${corner.horizontal} ${corner.vertical}`}
+                  style={{ [corner.horizontal]: 0, [corner.vertical]: 0 }}
+                  onPointerDown={(event) => props.onResizeStart(event, corner)}
+                  onKeyDown={stepSize}
+                />
+              ))}
+          </div>
         </div>
       </div>
       {!props.isResizing && <MediaMenu {...props} isImage={isImage} />}

@@ -52,7 +52,7 @@ export function NotePaper({ open, text, ...props }: NotePaperProps) {
     (props.color ?? "default") === "default"
       ? "transparent"
       : `color-mix(in srgb, ${paperStyle.background} 20%, transparent)`;
-  const style = { ...paperStyle, "--glow": glow, "--content-offset": `${scrollTop}px` } as CSSProperties;
+  const style = { ...paperStyle, "--glow": glow } as CSSProperties;
 
   return (
     <section ref={open.paper} className={styles.paper} style={style} data-note-id={note.id}>

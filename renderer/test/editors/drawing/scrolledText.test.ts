@@ -63,3 +63,8 @@ it("drawings move in the same frame as the text, before scripts hear of the scro
   });
   expect(moved).toBeCloseTo(-200, 0);
 });
+
+it("a long note at rest costs the browser no frames", async () => {
+  await page.evaluate(() => window.editors.receive({ text: "line\n".repeat(60) }));
+  expect(await page.evaluate(() => document.getAnimations().length)).toBe(0);
+});

@@ -13,6 +13,7 @@ import type { LivePinEditorProps } from "./LivePinEditorProps.js";
 import { NotePaper } from "./NotePaper.js";
 import { deleteSavedPin, returnToLivePin } from "./note/boardPins.js";
 import * as changes from "./note/colourAndTimer.js";
+import { ClearedNote } from "./noteTools/ClearedNote.js";
 import { NoteTools } from "./noteTools/NoteTools.js";
 import { openPinBoard } from "./openPinBoard.js";
 import { PinActions } from "./PinActions.js";
@@ -207,6 +208,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
               onAutoClearChange={setAutoDeleteSeconds}
             />
           )}
+          {!isSavedPin && <ClearedNote live={document.live} history={props.autoDeletedNotes} />}
           {content.layer}
         </NotePaper>
         <LiveTray

@@ -1,4 +1,10 @@
-import type { KeptTexts, LiveDocument, NuvrelNote, PairingGroupState } from "@vantorel/protocol";
+import type {
+  AutoDeletedNote,
+  KeptTexts,
+  LiveDocument,
+  NuvrelNote,
+  PairingGroupState,
+} from "@vantorel/protocol";
 import type { ReactNode, RefObject } from "react";
 import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
 import type { DocumentChange, LateChange } from "../content/noteChanges.js";
@@ -19,6 +25,7 @@ export interface LivePinEditorProps {
   renamedNotes?: ReadonlyMap<string, string>;
   /** What the document has of the texts that stood there before, where comparing can't tell. */
   keptTexts?: KeptTexts;
+  autoDeletedNotes: readonly AutoDeletedNote[];
   /** When the note will be cleared, by this computer's clock. */
   autoClearPresentationDeadline: number | null;
   devices: readonly ConnectedDevice[];

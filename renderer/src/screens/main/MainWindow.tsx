@@ -62,6 +62,7 @@ export function MainWindow() {
         left={left}
         renamedNotes={session.renamedNotes}
         keptTexts={session.keptTexts}
+        autoDeletedNotes={session.autoDeletedNotes}
         autoClearPresentationDeadline={session.autoClearPresentationDeadline}
         devices={devices}
         peerConnecting={pairing.isConnecting}

@@ -10,6 +10,7 @@ import { Button } from "../../../controls/Button.js";
 import { IconButton } from "../../../controls/IconButton.js";
 import { useMenuKeys } from "../../../controls/useMenuKeys.js";
 import { BackIcon, RestoreIcon, TrashIcon } from "../../../editors/icons/icons.js";
+import { describeDeletion } from "../../notices/describeDeletion.js";
 import { useBoardScreen } from "../BoardContext.js";
 import { measurePinDrawingHeight, scalePinLayoutToWidth } from "../geometry/cardSize.js";
 import { trimPinForDisplay } from "../geometry/contentKey.js";
@@ -114,7 +115,6 @@ function EntryPaper({ entry: { id, note }, className, children }: EntryPaperProp
 
 function HistoryPin({ entry }: { entry: AutoDeletedNote }) {
   const { board } = useBoardScreen();
-  const { autoClearSeconds } = entry;
   return (
     <>
       <button type="button" className={styles.back} onClick={() => board.change({ shownEntry: null })}>
@@ -122,9 +122,7 @@ function HistoryPin({ entry }: { entry: AutoDeletedNote }) {
         Back to history
       </button>
       <EntryPaper entry={entry} className={styles.detail!} />
-      <small className={styles.origin}>
-        {autoClearSeconds === 0 ? "Deleted manually" : `Deleted by the ${autoClearSeconds}s timer`}
-      </small>
+      <small className={styles.origin}>{describeDeletion(entry)}</small>
       <div className={styles.detailActions}>
         <Button onClick={() => restoreHistoryPinToBoard(board, entry)}>
           <RestoreIcon width={18} height={18} />

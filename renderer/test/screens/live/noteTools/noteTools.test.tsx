@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
+import { type AutoDeletedNote, EMPTY_NOTE } from "@vantorel/protocol";
 import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { AutoClearButton } from "../../../../src/screens/live/noteTools/AutoClearButton.js";
 import { AutoClearOutline } from "../../../../src/screens/live/noteTools/AutoClearOutline.js";
+import { ClearedNote } from "../../../../src/screens/live/noteTools/ClearedNote.js";
 import { PinColorPicker } from "../../../../src/screens/live/noteTools/PinColorPicker.js";
 
 Object.assign(globalThis, {
@@ -88,4 +90,25 @@ it("the palette tells the colour's key, and saves only where that is possible", 
   expect(named("Save pin")).toBeNull();
   show(() => {});
   expect(named("Save pin")).not.toBeNull();
+});
+
+it("an empty note tells where the timer has put the last one, until that is restored or one writes on", () => {
+  const written = { ...EMPTY_NOTE(1), text: "milk" };
+  const [next, later] = [EMPTY_NOTE(2), { ...EMPTY_NOTE(2), text: "bread" }];
+  const deleted = (note: typeof written, autoClearSeconds: 0 | 15): AutoDeletedNote => ({
+    id: `entry of ${note.id}`,
+    note,
+    deletedAt: 2,
+    autoClearSeconds,
+    deletionReason: autoClearSeconds === 0 ? "manual" : "timer",
+  });
+  const cleared = deleted(written, 15);
+  const show = (live: typeof written, ...history: AutoDeletedNote[]) => {
+    act(() => root.render(<ClearedNote live={live} history={history} />));
+    return document.body.textContent;
+  };
+  const told = "Deleted by the 15s timer. It’s in the pin board’s History.";
+  expect([show(next, cleared), show(written, cleared), show(next)]).toEqual(["", "", ""]);
+  expect([show(next, deleted(written, 0)), show(next, cleared)]).toEqual(["", told]);
+  expect([show(later, cleared), show(next, cleared)]).toEqual(["", ""]);
 });

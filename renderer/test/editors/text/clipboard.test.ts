@@ -58,7 +58,7 @@ describe("what was copied in a note", () => {
   });
 
   it("is plain text and HTML for other programs, without the colours of the paper", async () => {
-    await write("[a <b>\n• c]");
+    await write("[a <b>\n• c\n3. d]");
     await press("Control+b");
     const copied = await editor.page.evaluate(() => {
       const clipboardData = new DataTransfer();
@@ -66,7 +66,10 @@ describe("what was copied in a note", () => {
       document.activeElement!.dispatchEvent(event);
       return ["text/plain", "text/html"].map((type) => clipboardData.getData(type));
     });
-    expect(copied).toEqual(["a <b>\n• c", "<div><b>a &lt;b&gt;</b></div><ul><li><b>c</b></li></ul>"]);
+    expect(copied).toEqual([
+      "a <b>\n• c\n3. d",
+      '<div><b>a &lt;b&gt;</b></div><ul><li><b>c</b></li></ul><ol start="3"><li><b>d</b></li></ol>',
+    ]);
   });
 
   it.each([

@@ -14,14 +14,15 @@ export function fragmentToHtml({ text, richText }: EditorModel): string {
   if (lines.length === 1) return contentOf(lines[0]!);
   const blocks: string[] = [];
   let list = "";
-  const openList = (tag: string): void => {
+  const openList = (tag: string, marker = ""): void => {
     if (list === tag) return;
     if (list) blocks.push(`</${list}>`);
-    if (tag) blocks.push(`<${tag}>`);
+    const start = tag === "ol" && marker !== "1. " ? ` start="${marker.slice(0, -2)}"` : "";
+    if (tag) blocks.push(`<${tag}${start}>`);
     list = tag;
   };
   for (const line of lines) {
-    openList(line.marker === "" ? "" : line.marker.startsWith("•") ? "ul" : "ol");
+    openList(line.marker === "" ? "" : line.marker.startsWith("•") ? "ul" : "ol", line.marker);
     const tag = list ? "li" : "div";
     const style = line.alignment === "left" ? "" : ` style="text-align: ${line.alignment}"`;
     blocks.push(`<${tag}${style}>${contentOf(line) || "<br>"}</${tag}>`);

@@ -30,12 +30,14 @@ export function countItems(
   const shift = before.length - now.length;
   const place = before[change];
 
-  /** What stood above the line when it got its number; null for an item that was put here. */
-  const findFormerAbove = ({ text, marker, above }: Line, index: number): string | null => {
+  // Also where a text was pasted into it: the item goes on with its own number.
+  const isWritten = now[change]?.marker === place?.marker || now[change]?.text === `${place?.text} `;
+  const firstNew = isWritten ? change + 1 : change;
+  /** What stood above the line when it got its number; null for the first one that was put here. */
+  const findFormerAbove = ({ text, above }: Line, index: number): string | null => {
     const former = before[index + shift];
     if (index + shift >= change && former?.text === text) return former.above;
-    const isTyped = marker === place?.marker || text === `${place?.text} `;
-    return index === change && !isTyped ? null : above;
+    return index === firstNew ? null : above;
   };
   let above = "";
   const lines = now.map((line, index) => {

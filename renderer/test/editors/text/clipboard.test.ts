@@ -72,6 +72,12 @@ describe("what was copied in a note", () => {
     ]);
   });
 
+  it("a date under a numbered list is no item of it", async () => {
+    await write("1. milk\n2. bread\n|");
+    await paste("24. December");
+    expect(await read()).toBe("1. milk\n2. bread\n24. December|");
+  });
+
   it.each([
     ["• [milk]\n• ", ["Control+c", "ArrowDown", "Control+v"], "• milk\n• milk|"],
     ["• [milk\n• bread]\n", ["Control+c", "ArrowDown", "Control+v"], "• milk\n• bread\n• milk\n• bread|"],

@@ -114,6 +114,7 @@ describe("a numbered list counts on", () => {
       ["Control+c", "Control+End", "Control+v", "Control+v", "x"],
       "9. a\n10. b\n11. a\n12. a\nx|",
     ],
+    ["1. [a\n2. b]\n3. c", ["Control+c", "End", "Enter", "Control+v"], "1. a\n2. b\n3. a\n4. b|\n5. c"],
     ["1. a\n|\n1. b\n2. c", ["Delete"], "1. a\n2. |b\n3. c"],
     // Numbers that were meant.
     ["3. a|\n7. b\n12. c", ["Enter", "x"], "3. a\n4. x|\n7. b\n12. c"],

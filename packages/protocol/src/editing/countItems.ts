@@ -36,14 +36,19 @@ export function countItems(
   /** What stood above the line when it got its number; null for the first one that was put here. */
   const findFormerAbove = ({ text, above }: Line, index: number): string | null => {
     const former = before[index + shift];
-    if (index + shift >= change && former?.text === text) return former.above;
+    if (index + shift >= change && former?.text === text)
+      return former.above || (index + shift === change ? null : "");
     return index === firstNew ? null : above;
   };
   let above = "";
   const lines = now.map((line, index) => {
     const { text, marker } = line;
     const formerAbove = findFormerAbove(line, index);
-    const isMeant = formerAbove === above || (formerAbove && !countsOn(formerAbove, marker));
+    const isMeant =
+      formerAbove === above ||
+      (formerAbove === null
+        ? !place?.marker && leavesOut(above, marker)
+        : !countsOn(formerAbove || above, marker));
     if (marker === "" || index < change || isMeant) above = marker;
     else above = above ? LIST_MARKERS.numbered.after(above) : place?.marker || marker;
     return above + text.slice(marker.length);
@@ -68,11 +73,14 @@ export function countNoteItems(previous: NuvrelNote, next: NuvrelNote): NuvrelNo
   return note.text === next.text ? next : { ...next, ...note, attachments: [...note.attachments] };
 }
 
+const numberOf = (marker: string): bigint => BigInt(marker.slice(0, -2));
+
+const leavesOut = (above: string, marker: string): boolean =>
+  above !== "" && marker !== "" && numberOf(marker) - numberOf(above) > 2n;
+
 /** Two who add or take away items at the same time leave a number twice, or none. */
-function countsOn(above: string, marker: string): boolean {
-  const { after } = LIST_MARKERS.numbered;
-  return [above, after(above), after(after(above))].includes(marker);
-}
+const countsOn = (above: string, marker: string): boolean =>
+  marker !== "" && numberOf(marker) >= numberOf(above) && !leavesOut(above, marker);
 
 /** Whether the items of both texts are of the same kinds and stand below each other in the same way. */
 const hasSameLists = (before: readonly RichTextParagraph[], now: readonly RichTextParagraph[]): boolean =>

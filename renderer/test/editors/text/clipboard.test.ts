@@ -72,11 +72,14 @@ describe("what was copied in a note", () => {
     ]);
   });
 
-  it("a date under a numbered list is no item of it", async () => {
-    await write("1. milk\n2. bread\n|");
-    await paste("24. December");
-    expect(await read()).toBe("1. milk\n2. bread\n24. December|");
-  });
+  it.each(["3. December", "24. December\n31. December"])(
+    "dates under a numbered list stay as they are: %j",
+    async (dates) => {
+      await write("1. milk\n|\n2. bread");
+      await paste(dates);
+      expect(await read()).toBe(`1. milk\n${dates}|\n2. bread`);
+    },
+  );
 
   it.each([
     ["• [milk]\n• ", ["Control+c", "ArrowDown", "Control+v"], "• milk\n• milk|"],

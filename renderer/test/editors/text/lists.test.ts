@@ -115,10 +115,11 @@ describe("a numbered list counts on", () => {
       "9. a\n10. b\n11. a\n12. a\nx|",
     ],
     ["1. [a\n2. b]\n3. c", ["Control+c", "End", "Enter", "Control+v"], "1. a\n2. b\n3. a\n4. b|\n5. c"],
+    ["1. a\n2. b\n3. |c", ["Shift+ArrowUp", "Control+x", "Control+Home", "Control+v"], "1. b\n2. |a\n3. c"],
     ["1. a\n|\n1. b\n2. c", ["Delete"], "1. a\n2. |b\n3. c"],
     // Numbers that were meant.
     ["3. a|\n7. b\n12. c", ["Enter", "x"], "3. a\n4. x|\n7. b\n12. c"],
-    ["1. a\n|\n5. b", ["1", ".", "Space"], "1. a\n1. |\n2. b"],
+    ["1. a\n|\n5. b", ["1", ".", "Space"], "1. a\n1. |\n5. b"],
     // Of two who changed the list at once, each has left a number.
     ["1. a|\n2. b\n2. c\n4. d", ["Enter", "x"], "1. a\n2. x|\n3. b\n4. c\n5. d"],
   ])("%j and %j give %j", async (before, keys, after) => {

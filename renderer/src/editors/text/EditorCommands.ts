@@ -8,7 +8,6 @@ import {
   type RichText,
   type RichTextAlignment,
   removeInlineAttachment,
-  replaceLineStarts,
   setRichTextAlignment,
   setRichTextColor,
   setRichTextMarks,
@@ -27,6 +26,7 @@ import { lineSettingsAt } from "./model/formattingState.js";
 import { gatherLetters } from "./model/gatherLetters.js";
 import { lineStartAt } from "./model/lines.js";
 import { placeSelection, stretchOverMarkers, stretchToMark } from "./model/listItems.js";
+import { replaceLineStarts } from "./model/replaceLineStarts.js";
 import { replaceText } from "./model/replaceText.js";
 import { setImageWidth } from "./view/imageWidth.js";
 import { findMediaAtom, RESIZE_PREVIEW_ATTRIBUTE } from "./view/mediaAtom.js";
@@ -83,7 +83,7 @@ export class EditorCommands {
     const removes = lineSettingsAt(core.model, selection).list === kind;
     const toggled = TOGGLES[kind](core.model.text, selection, removes);
     const isCarried = typing.isCarriedAt(selection);
-    let model: EditorModel = replaceLineStarts(core.model, toggled.text);
+    let model = replaceLineStarts(core.model, toggled.text);
     if (isCaret(selection) && !removes) {
       const start = lineStartAt(toggled.text, toggled.selection.start);
       const marker = { start, end: start + LIST_MARKERS[kind].at(0).length };
@@ -169,7 +169,7 @@ export class EditorCommands {
     core.suppressed = null;
     core.typing.drop(model, caret);
     if (!core.commitEditorModel(model, caret)) return;
-    core.holdSelection();
+    core.holdSelection(caret);
     core.revealSelection();
   }
 

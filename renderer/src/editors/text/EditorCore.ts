@@ -1,7 +1,6 @@
 import {
   type Attachment,
   clampTextSelection,
-  countItems,
   hasValidNoteAttachments,
   type RichText,
   type TextSelection,
@@ -69,11 +68,10 @@ export class EditorCore {
    * it was, the region shows it again, and the result is false.
    */
   commitEditorModel(
-    changed: EditorModel,
-    wanted: TextSelection = this.selection,
+    model: EditorModel,
+    selection: TextSelection = this.selection,
     previousSelection: TextSelection = this.selection,
   ): boolean {
-    const { note: model, selection } = countItems(this.model, changed, wanted);
     const previous = clampTextSelection(previousSelection, this.model.text.length);
     const refusal = findExceededLimit(this.model, model) ?? this.#findInvalidAttachment(model);
     if (refusal) {
@@ -169,7 +167,7 @@ export class EditorCore {
   }
 
   /** Keeps the selection against late reports of the browser, after the editor replaced what the region shows. */
-  holdSelection(selection: TextSelection = this.selection): void {
+  holdSelection(selection: TextSelection): void {
     this.selection = placeSelection(this.model, selection);
     this.#held = { selection: this.selection, until: performance.now() + HOLD_MS };
     this.region().select(this.selection);

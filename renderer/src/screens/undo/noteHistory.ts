@@ -2,7 +2,6 @@ import {
   appendEditHistoryEntry,
   caretAt,
   composeRuns,
-  countNoteItems,
   deepEqual,
   type EditHistoryEntry,
   findKeptRuns,
@@ -356,9 +355,7 @@ function repeat(
     left: left?.text === current.text ? left.runs : undefined,
     caret: selection?.end,
   });
-  const repeated = { ...note, updatedAt: current.updatedAt };
-  // What others have written around it may have items of the same list.
-  return { note: note.text === to.text ? repeated : countNoteItems(current, repeated), kept };
+  return { note: { ...note, updatedAt: current.updatedAt }, kept };
 }
 
 /**

@@ -72,15 +72,6 @@ describe("what was copied in a note", () => {
     ]);
   });
 
-  it.each(["3. December", "24. December\n31. December"])(
-    "dates under a numbered list stay as they are: %j",
-    async (dates) => {
-      await write("1. milk\n|\n2. bread");
-      await paste(dates);
-      expect(await read()).toBe(`1. milk\n${dates}|\n2. bread`);
-    },
-  );
-
   it.each([
     ["• [milk]\n• ", ["Control+c", "ArrowDown", "Control+v"], "• milk\n• milk|"],
     ["• [milk\n• bread]\n", ["Control+c", "ArrowDown", "Control+v"], "• milk\n• bread\n• milk\n• bread|"],

@@ -99,32 +99,3 @@ describe("a list marker is the beginning of its line", () => {
     expect(await read()).toBe("• milk\n• x|\n• ham");
   });
 });
-
-describe("a numbered list counts on", () => {
-  it.each([
-    ["1. a|\n2. b\n3. c", ["Enter", "x"], "1. a\n2. x|\n3. b\n4. c"],
-    ["8. a|\n9. b\n10. c", ["Enter", "Enter"], "8. a\n|\n9. b\n10. c"],
-    ["1. a\n2. [b\n3. ]c\n4. d", ["Backspace"], "1. a\n2. |c\n3. d"],
-    ["1. a\n2. |b\n3. c", ["Backspace", "Backspace", "Backspace", "Backspace"], "1. a\n|b\n2. c"],
-    // Moved to the top, and to the end.
-    ["1. a\n2. b\n3. [c\n]", ["Control+x", "Control+Home", "Control+v"], "1. c\n2. |a\n3. b\n4. "],
-    ["1. [a\n2. ]b\n3. c\n", ["Control+x", "Control+End", "Control+v"], "1. b\n2. c\n3. a\n|"],
-    [
-      "9. [a\n10. ]b\n",
-      ["Control+c", "Control+End", "Control+v", "Control+v", "x"],
-      "9. a\n10. b\n11. a\n12. a\nx|",
-    ],
-    ["1. [a\n2. b]\n3. c", ["Control+c", "End", "Enter", "Control+v"], "1. a\n2. b\n3. a\n4. b|\n5. c"],
-    ["1. a\n2. b\n3. |c", ["Shift+ArrowUp", "Control+x", "Control+Home", "Control+v"], "1. b\n2. |a\n3. c"],
-    ["1. a\n|\n1. b\n2. c", ["Delete"], "1. a\n2. |b\n3. c"],
-    // Numbers that were meant.
-    ["3. a|\n7. b\n12. c", ["Enter", "x"], "3. a\n4. x|\n7. b\n12. c"],
-    ["1. a\n|\n5. b", ["1", ".", "Space"], "1. a\n1. |\n5. b"],
-    // Of two who changed the list at once, each has left a number.
-    ["1. a|\n2. b\n2. c\n4. d", ["Enter", "x"], "1. a\n2. x|\n3. b\n4. c\n5. d"],
-  ])("%j and %j give %j", async (before, keys, after) => {
-    await write(before);
-    await press(...keys);
-    expect(await read()).toBe(after);
-  });
-});

@@ -3,7 +3,6 @@ import type { Attachment } from "../../note/types.js";
 import { splitsCharacter } from "../../values/characters.js";
 import { type TextEditSpan, textEditSpan } from "../richText/textEditSpan.js";
 import { findLikelyEdits } from "./findLikelyEdits.js";
-import { addNumberChanges, leaveOutNumbers } from "./itemNumbers.js";
 import {
   type FindWritten,
   findRunsBetween,
@@ -63,14 +62,6 @@ export function findTextChanges(
 ): TextChange[] {
   budget.steps = Math.max(budget.steps, MIN_STEPS);
   const stretch = findChangedStretch(previous, next);
-  if (!isOneSided(stretch)) {
-    const [before, after] = [previous, next].map((placed) => ({
-      ...placed,
-      text: leaveOutNumbers(placed.text),
-    })) as [PlacedText, PlacedText];
-    if (before.text !== previous.text && after.text !== next.text)
-      return addNumberChanges(previous.text, next.text, findTextChanges(before, after, writers, budget));
-  }
   const changes = isOneSided(stretch) ? [stretch] : compare(previous, next, stretch, writers, budget);
   for (const [index, change] of changes.entries()) {
     const room = {

@@ -67,9 +67,7 @@ export const readTexts = ({ base, current, incoming }: Versions<NuvrelNote>): Te
 /** The text of the pieces with its formatting and attachments, each mark and attachment by itself. */
 export function composeNoteTexts(notes: Versions<NuvrelNote>, joined: readonly TextPiece[]): JoinedNoteText {
   const texts = readTexts(notes);
-  const whole = readPieces(texts, joined);
-  const empty = findEmptyPlaces(whole, joinAttachments(notes, joined));
-  const pieces = drop(joined, [...empty, ...findStrayNumbers(texts, joined, whole)]);
+  const pieces = dropEmptyPlaces(joined, readPieces(texts, joined), joinAttachments(notes, joined));
   const text = readPieces(texts, pieces);
   const bundle: NoteTextBundle = { text, attachments: joinAttachments(notes, pieces) };
   const richText = joinRichText(notes, text, pieces);
@@ -80,41 +78,21 @@ export function composeNoteTexts(notes: Versions<NuvrelNote>, joined: readonly T
   };
 }
 
-/** The placeholders that no attachment stands on: both sides may have moved the same one. */
-function findEmptyPlaces(text: string, attachments: readonly Attachment[]): number[] {
+/** Without the placeholders that no attachment stands on: both sides may have moved the same one. */
+function dropEmptyPlaces(
+  pieces: readonly TextPiece[],
+  text: string,
+  attachments: readonly Attachment[],
+): readonly TextPiece[] {
   const taken = new Set(attachments.map(({ textOffset }) => textOffset));
   const empty: number[] = [];
   for (let at = text.indexOf(MEDIA_PLACEHOLDER); at !== -1; at = text.indexOf(MEDIA_PLACEHOLDER, at + 1))
     if (!taken.has(at)) empty.push(at);
-  return empty;
-}
-
-/**
- * Offsets in a joined text of numbers that no item has there: one side counted an item anew that the other one has deleted, or
- * both counted the same one.
- */
-function findStrayNumbers(texts: TextVersions, pieces: readonly TextPiece[], joined: string): number[] {
-  const isStray = ({ from, at, length, ...piece }: TextPiece): boolean => {
-    if (from === "base" || from === "blank") return false;
-    const [own, start] = [texts[from], piece[from]];
-    const isNumber = (start === 0 || own[start - 1] === "\n") && own.startsWith(". ", start + length);
-    return (
-      isNumber && /^[0-9]+$/.test(joined.slice(at, at + length)) && !joined.startsWith(". ", at + length)
-    );
-  };
-  return pieces.flatMap((piece, index) => {
-    const isSeparate = index > 0 && piece.from === "blank" && isStray(pieces[index - 1]!);
-    return isSeparate || isStray(piece) ? Array.from({ length: piece.length }, (_, by) => piece.at + by) : [];
-  });
-}
-
-/** The pieces without the characters at these offsets. */
-function drop(pieces: readonly TextPiece[], offsets: readonly number[]): readonly TextPiece[] {
-  if (offsets.length === 0) return pieces;
+  if (empty.length === 0) return pieces;
   let dropped = 0;
   return pieces.flatMap((piece) => {
     const end = piece.at + piece.length;
-    const gaps = offsets.filter((at) => at >= piece.at && at < end);
+    const gaps = empty.filter((at) => at >= piece.at && at < end);
     return [...gaps, end].flatMap((stop, index) => {
       const start = index === 0 ? piece.at : gaps[index - 1]! + 1;
       const by = start - piece.at;

@@ -3,7 +3,6 @@ import { deepCopy } from "../../values/deepCopy.js";
 import { deepEqual } from "../../values/equality.js";
 import { compareBetween } from "./compareBetween.js";
 import { findTextChanges } from "./findTextChanges.js";
-import { bringBackNumbers, leaveOutNumbers } from "./itemNumbers.js";
 import { composeNoteTexts, readTexts } from "./joinNotes.js";
 import { joinTextChanges, type TextPiece } from "./joinTextChanges.js";
 import { mergeListByIdThreeWayCopy, mergeValueThreeWay } from "./mergeValuesThreeWay.js";
@@ -54,23 +53,7 @@ export function repeatNoteChange(
   return { note, kept: kept.current };
 }
 
-function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, known: KnownChange) {
-  const uncount = (note: NuvrelNote): NuvrelNote => ({ ...note, text: leaveOutNumbers(note.text) });
-  const uncounted = uncount(base);
-  // Between an item that came or went and the next one's new number, only comparing tells where the one ends.
-  const left = uncounted.text === base.text ? known.left : undefined;
-  const merged = mergeUncounted(uncount(target), uncounted, uncount(current), { ...known, left });
-  const { bundle, kept } = merged;
-  bundle.text = bringBackNumbers(bundle.text, [kept.incoming, current.text], [kept.current, target.text]);
-  return merged;
-}
-
-function mergeUncounted(
-  target: NuvrelNote,
-  base: NuvrelNote,
-  current: NuvrelNote,
-  { left, caret }: KnownChange,
-) {
+function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, { left, caret }: KnownChange) {
   // As if the current note came in last: it has its way.
   const notes = { base, current: target, incoming: current };
   const later =

@@ -76,15 +76,6 @@ test.each<[string, string, string, string | null]>([
   ["1200 g", "1200 g", "2 ", "2 "],
   // Several edits at once: a word deleted and another begun in the next one, of the same letters.
   ["1 ba2ab b3b", "1 ba2Yab b3b", "1  b3Zaab b", "1 Y b3Zaab b"],
-  // Items that were counted anew are the same ones, and each has one number.
-  ["1. ham\n2. tea", "1. oil\n2. ham\n3. tea", "1. ham and eggs\n2. tea", "1. oil\n2. ham and eggs\n3. tea"],
-  [
-    "8. ham\n9. tea",
-    "8. ham\n9. oil\n10. tea",
-    "8. jam\n9. ham\n10. tea",
-    "8. jam\n9. ham\n10. oil\n10. tea",
-  ],
-  ["1. ham\n2. oil\n3. tea", "1. ham\n2. tea", "1. jam\n2. ham\n3. oil\n4. tea", "1. jam\n2. ham\n3. tea"],
   ["gone", "", "gone again", null],
   ["a", `a${"b".repeat(500_000)}`, `${"c".repeat(500_000)}a`, null],
 ])("%.20j, as %.20j here and as %.20j there, becomes %.30j", (...texts) => {

@@ -1,4 +1,4 @@
-import { countNoteItems, type NuvrelNote, type TextSelection } from "@vantorel/protocol";
+import type { NuvrelNote, TextSelection } from "@vantorel/protocol";
 import { insertText } from "../input/insertText.js";
 import { createEditorModel } from "../model/editorModel.js";
 import { insertFragment } from "../model/fragments.js";
@@ -16,5 +16,5 @@ export function pasteIntoNote(note: NuvrelNote, text: string, place: TextSelecti
     ? insertFragment(model, range, copied)
     : insertText(model, range, text, marksAt(model, range), null);
   if (findExceededLimit(model, pasted.model)) return null;
-  return countNoteItems(note, { ...note, ...pasted.model, attachments: [...pasted.model.attachments] });
+  return { ...note, ...pasted.model, attachments: [...pasted.model.attachments] };
 }

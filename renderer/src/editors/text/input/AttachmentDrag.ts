@@ -182,7 +182,7 @@ export class AttachmentDrag {
     const { model, selection } = core;
     this.endAttachmentDrag(false);
     if (editorModelSignature(model) === editorModelSignature(before.model)) return;
-    if (core.commitEditorModel(model, selection, before.selection)) core.holdSelection();
+    if (core.commitEditorModel(model, selection, before.selection)) core.holdSelection(selection);
     dispatchMediaLayout();
   }
 

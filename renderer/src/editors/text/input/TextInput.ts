@@ -212,7 +212,7 @@ export class TextInput {
   #commit(model: EditorModel, selection: TextSelection, previousSelection: TextSelection): void {
     const { core } = this;
     if (!core.commitEditorModel(model, selection, previousSelection)) return;
-    core.holdSelection();
+    core.holdSelection(selection);
     core.revealSelection();
   }
 
@@ -259,7 +259,7 @@ export class TextInput {
     if (snapshot.isCarried && isCaret(result.selection) && isInsertion)
       core.typing.moveTo(result.selection.start);
     const isAccepted = core.commitEditorModel(result.model, result.selection, snapshot.selection);
-    if (isAccepted && result.placesCaret) core.holdSelection();
+    if (isAccepted && result.placesCaret) core.holdSelection(result.selection);
   }
 
   /** Repeats what was composed on a note that changed meanwhile, or that the region no longer shows well. */

@@ -1,7 +1,6 @@
 import { caretAt, type FullRichTextMarks, type TextSelection } from "@vantorel/protocol";
 import { cleanInsertedText } from "../model/cleanInsertedText.js";
 import type { EditorModel } from "../model/editorModel.js";
-import { lineStartAt } from "../model/lines.js";
 import { placeItems } from "../model/listItems.js";
 import { replaceText } from "../model/replaceText.js";
 import {
@@ -9,12 +8,10 @@ import {
   formatLists,
   leaveUnformatted,
   type SuppressedListMarker,
-  withListKind,
 } from "./listFormatting.js";
 
 /** Of an item that was copied elsewhere. A date begins with a number too, so that takes a second one. */
 const COPIED_MARKER = /^(?:• |\d+\. (?=.*\n\d+\. ))/;
-const DATE = /^(?!1\. )\d+\. /;
 
 /** Puts a text in the place of the selection, with the caret behind it; a single character counts as typed. */
 export function insertText(
@@ -28,10 +25,7 @@ export function insertText(
   const marker = COPIED_MARKER.exec(cleaned)?.[0] ?? "";
   const { selection, dropped } = placeItems(model, wanted, marker, cleaned);
   const inserted = cleaned.slice(dropped);
-  const replaced = replaceText(model, selection, inserted, marks);
-  const isDate =
-    marker === "" && DATE.test(cleaned) && selection.start === lineStartAt(model.text, selection.start);
-  const next = isDate ? withListKind(replaced, caretAt(selection.start), "plain") : replaced;
+  const next = replaceText(model, selection, inserted, marks);
   const caret = caretAt(selection.start + inserted.length);
   const inputType = inserted === "\n" ? "insertParagraph" : "insertText";
   const edit = { range: selection, inserted, inputType, selection, target: null, marks, suppressed };

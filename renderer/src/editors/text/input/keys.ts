@@ -129,6 +129,6 @@ function turnMarkerIntoText(core: EditorCore, caret: TextSelection): boolean {
   const bullet = { start: lineStart, end: lineStart + 1 };
   const text = isBullet ? replaceText(model, bullet, "-", marksAt(model, bullet)) : model;
   core.suppressed = { lineStart, text: isBullet ? "- " : marker };
-  if (core.commitEditorModel(withListKind(text, caret, "plain"), caret)) core.holdSelection();
+  if (core.commitEditorModel(withListKind(text, caret, "plain"), caret)) core.holdSelection(caret);
   return true;
 }

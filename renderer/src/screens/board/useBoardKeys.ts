@@ -3,7 +3,7 @@ import { isWrittenIn } from "../../controls/isWrittenIn.js";
 import { letterOf } from "../../controls/letterOf.js";
 import { noteTextWithoutPlaceholders } from "../content/copyableContent.js";
 import { copyText } from "../content/copyNote.js";
-import { focusedCard } from "./cards/Cards.js";
+import { focusCard, focusedCard, focusResult, pinAround } from "./cards/Cards.js";
 import { movePins } from "./cards/dragging.js";
 import type { Board } from "./state/Board.js";
 import { NOTHING_SELECTED } from "./state/boardState.js";
@@ -74,11 +74,11 @@ function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
   return key === "enter" && selection.length === 1 && !isOnButton ? () => openPin(board, only!) : null;
 }
 
-/** The focus goes from an open pin to its card before the editor closes, or the keyboard would begin anew. */
-function leaveEditor(target: EventTarget | null): void {
-  if (!isWrittenIn(target)) return;
-  const card = target.closest("[data-pin-id]");
-  card?.querySelector<HTMLElement>(":scope > button")?.focus({ preventScroll: true });
+/** The focus goes from an open pin to its card before the editor closes, and from the search to what was found. */
+function leaveFields(board: Board, target: EventTarget | null): void {
+  const pin = target && pinAround(target);
+  if (pin === null) focusResult(board);
+  else if (isWrittenIn(target)) focusCard(pin);
 }
 
 /** The keys of the whole window. Fields and the open pin take theirs first. */
@@ -88,7 +88,7 @@ export function useBoardKeys(board: Board): void {
     const { panel, error } = board.getState();
     const isInDialog = panel === "clear" || error !== null;
     const closeAll = () => {
-      leaveEditor(event.target);
+      leaveFields(board, event.target);
       board.change({ ...NOTHING_SELECTED, hovered: null, panel: null, shownEntry: null, error: null });
     };
     const action =

@@ -168,7 +168,7 @@ it("without a pointer: a pin is found, written in while others write, deleted an
   await expect.poll(marked).toEqual(["Soup"]);
   await page.keyboard.press("Escape");
   await expect.poll(marked).toEqual([]);
-  await openSoup();
+  await page.keyboard.press("Enter");
   await page.keyboard.type(" and bread");
   await page.evaluate(() =>
     window.board.receive((document) => ({
@@ -518,6 +518,7 @@ it("Ctrl+C copies the text of the selected pin, as its button does", async () =>
   await page.mouse.click(...(await middleOf("Soup")));
   await page.keyboard.press("Control+c");
   await page.mouse.dblclick(...(await middleOf("Ferry")));
+  await expect.poll(focused).toBe("Edit saved pin");
   await page.keyboard.press("Control+a");
   await page.keyboard.press("Control+v");
   await expect

@@ -16,6 +16,7 @@ import { useBoardScreen } from "../BoardContext.js";
 import { PinEditorInCard } from "../editor/PinEditorInCard.js";
 import { recordPinContentHeight } from "../geometry/cardSize.js";
 import { markMatches } from "../preview/markMatches.js";
+import type { Board } from "../state/Board.js";
 import type { BoardState } from "../state/boardState.js";
 import { selectOnlyPin } from "../state/boardState.js";
 import { cardOf } from "../state/extent.js";
@@ -36,6 +37,17 @@ export const pinAround = (target: EventTarget): string | null =>
 /** The card that the keyboard is at; null for who points. */
 export const focusedCard = (target: EventTarget): string | null =>
   target instanceof Element && target.matches("[aria-pressed]:focus-visible") ? cardAround(target) : null;
+
+/** Without it, the keyboard would begin anew where what had it closes. */
+export const focusCard = (id: string): void =>
+  document
+    .querySelector<HTMLElement>(`[data-pin-id="${CSS.escape(id)}"] > button`)
+    ?.focus({ preventScroll: true });
+
+/** To be called before the search closes. */
+export function focusResult({ currentResult }: Board): void {
+  if (currentResult) focusCard(currentResult.id);
+}
 
 /** Cards lie in classes above each other, and within one as the user has stacked them. */
 const LEVELS = { others: 0, selected: 10_000, editing: 20_000, withActions: 30_000 };

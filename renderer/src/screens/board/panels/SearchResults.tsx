@@ -1,6 +1,7 @@
 import { ChevronDown, ChevronUp, X } from "lucide-react";
 import { IconButton } from "../../../controls/IconButton.js";
 import { useBoardScreen } from "../BoardContext.js";
+import { focusResult } from "../cards/Cards.js";
 import type { BoardState } from "../state/boardState.js";
 import { stepSearchResult } from "../state/viewActions.js";
 import styles from "./panels.module.css";
@@ -33,7 +34,13 @@ export function SearchResults({ query }: BoardState) {
       >
         <ChevronDown size={20} />
       </IconButton>
-      <IconButton label="Close search" onClick={() => board.change({ panel: null, query: "" })}>
+      <IconButton
+        label="Close search"
+        onClick={() => {
+          focusResult(board);
+          board.change({ panel: null, query: "" });
+        }}
+      >
         <X size={20} />
       </IconButton>
     </div>

@@ -39,15 +39,15 @@ export class LineLog {
   /** Throws when the disk doesn't take all of it. */
   append(line: string): void {
     const file = this.#open();
-    const { length } = this;
     // The break comes first: so a line that was cut off doesn't spoil this one.
     const text = Buffer.from(`\n${line}`);
+    let written = 0;
     try {
       // A disk that is nearly full takes a part and says nothing. With the rest it tells the reason.
-      for (let written = 0; written < text.length; ) written += writeSync(file, text, written);
+      while (written < text.length) written += writeSync(file, text, written);
     } catch (error) {
       // That part would take the place of the next line. Windows shortens no file that was opened to append.
-      truncateSync(this.path, length);
+      truncateSync(this.path, this.length - written);
       throw error;
     }
   }

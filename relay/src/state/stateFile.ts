@@ -1,4 +1,4 @@
-import { randomBytes } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import { rename } from "node:fs/promises";
 import { dirname } from "node:path";
 import {
@@ -23,7 +23,7 @@ export const RELAY_STATE_SCHEMA_VERSION = 2;
 export const changeLogOf = (stateFile: string): string => `${stateFile}.changes`;
 
 /** The name of a change, which no other one ever has. */
-export const createChangeName = (): string => randomBytes(9).toString("base64url");
+export const createChangeName = (): string => randomUUID();
 
 /** The rooms as the disk tells them, and the last change that they hold. */
 export interface StoredRooms {

@@ -54,7 +54,6 @@ export {
 export * from "./editing/threeWayNote/joinNotes.js";
 export * from "./editing/threeWayNote/mergeNoteThreeWay.js";
 export * from "./editing/threeWayNote/mergeValuesThreeWay.js";
-export * from "./editing/threeWayNote/textRuns.js";
 export * from "./editing/threeWayNote/waypoints.js";
 export * from "./merge/baseless.js";
 export * from "./merge/conflictPins.js";
@@ -90,6 +89,7 @@ export * from "./syncTiming.js";
 export { joinLetters } from "./texts/joinLetters.js";
 export * from "./texts/letters.js";
 export * from "./texts/runs.js";
+export * from "./texts/textRuns.js";
 export * from "./values/canonicalJson.js";
 export * from "./values/characters.js";
 export * from "./values/deepCopy.js";

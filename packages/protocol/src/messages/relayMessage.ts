@@ -1,6 +1,6 @@
 import type { AutoDeletedNote, DeviceKind, LiveDocument, PairingGroupState } from "../document/types.js";
-import type { TextRun } from "../editing/threeWayNote/textRuns.js";
 import type { TextSelection } from "../note/types.js";
+import type { TextRun } from "../texts/textRuns.js";
 import type { SecureReconnectProfile } from "../v2/transport/reconnectProfile.js";
 import type { AssetRelayMessage } from "./assetTransfer.js";
 import type { ClientRole } from "./clientMessage.js";

@@ -1,7 +1,7 @@
-import type { TextPiece } from "../editing/threeWayNote/joinTextChanges.js";
-import { composeRuns, keepAll, type TextRun } from "../editing/threeWayNote/textRuns.js";
 import type { Letters } from "./letters.js";
 import type { LetterRun, Runs } from "./runs.js";
+import type { TextPiece } from "./textPieces.js";
+import { composeRuns, keepAll, type TextRun } from "./textRuns.js";
 
 /** A stretch that a text has as a whole or not at all. */
 interface Stretch extends LetterRun {
@@ -10,12 +10,14 @@ interface Stretch extends LetterRun {
   readonly at: number;
 }
 
-/** What only one text has between two stretches of both. */
+/** What a text has between two stretches that both have. */
 interface Gap {
+  /** The first of those two; none at the beginning. */
+  readonly start?: Stretch;
   /** The text still has letters here that the other one has lost. */
   hasLost: boolean;
+  /** What only this text has, in front of those letters and behind them. */
   readonly first: Stretch[];
-  /** What stands behind those letters. */
   readonly behind: Stretch[];
 }
 
@@ -26,68 +28,58 @@ interface Gap {
  */
 export function joinLetters(current: Letters, incoming: Letters, base?: Letters): TextPiece[] {
   const [ours, theirs, before] = splitTexts(current, incoming, base);
-  const [ourPlaces, theirPlaces, basePlaces] = [findPlaces(ours), findPlaces(theirs), findPlaces(before)];
+  const places = new Map(before.map(({ key, at }) => [key, at]));
   /** What a text lacks of the one that it began as was deleted there. Of any other one, it tells itself what it has had. */
   const hasHad = ({ ground, seen }: Letters, { author, first, key }: Stretch) =>
-    base && ground === base.ground ? basePlaces.has(key) : (seen.get(author) ?? -1) >= first;
-  const ourGaps = findGaps(ours, theirPlaces, (stretch) => hasHad(incoming, stretch));
-  const theirGaps = findGaps(theirs, ourPlaces, (stretch) => hasHad(current, stretch));
+    base && ground === base.ground ? places.has(key) : (seen.get(author) ?? -1) >= first;
+  const ourGaps = findGaps(ours, theirs, (stretch) => hasHad(incoming, stretch));
+  const theirGaps = findGaps(theirs, ours, (stretch) => hasHad(current, stretch));
 
-  const pieces = new PieceList();
-  /** Where the last letter that stays of the first text ends in it. */
-  let end = 0;
-  const fillGap = (key: string) => {
-    const [own, others] = [ourGaps.get(key), theirGaps.get(key)];
-    // The blank between two words may be there twice, when others have had them in another order.
-    if (!own || !others || !ourGaps.delete(key)) return;
-    const addOurs = (place: "first" | "behind") => {
-      for (const { at, length } of own[place]) {
-        pieces.add("current", length, { current: at, place });
-        end = at + length;
-      }
-    };
-    const addTheirs = (place: "first" | "behind") => {
-      for (const { at, length } of others[place]) pieces.add("incoming", length, { incoming: at, place });
-    };
-    for (const place of ["first", "behind"] as const) {
-      const [[mine], [other]] = [own[place], others[place]];
-      const [previous] = mine && other ? current.runs.cut(end - 1, end) : [];
-      // What stands in front of a word stays in front of what somebody else has written instead of that.
-      const isInFront = place === "first" && own.hasLost !== others.hasLost;
-      const isTheirsFirst = isInFront ? others.hasLost : mine && other && goesFirst(other, mine, previous);
-      if (isTheirsFirst) addTheirs(place);
-      addOurs(place);
-      if (!isTheirsFirst) addTheirs(place);
-    }
+  const pieces: TextPiece[] = [];
+  /** Where a text lacks a piece, that would stand behind what was there last. */
+  const reached = { at: 0, base: 0, current: 0, incoming: 0 };
+  const add = (from: TextPiece["from"], length: number, known: Partial<TextPiece>) => {
+    const piece = { from, length, ...reached, ...known };
+    pieces.push(piece);
+    reached.at += length;
+    if (from === "base") reached.base = piece.base + length;
+    if (from !== "incoming") reached.current = piece.current + length;
+    if (from !== "current") reached.incoming = piece.incoming + length;
   };
-  fillGap("");
-  for (const { key, at, length } of ours) {
-    const place = theirPlaces.get(key);
-    if (place === undefined) continue;
-    const known = basePlaces.get(key);
-    pieces.add("base", length, { current: at, incoming: place, ...(known !== undefined && { base: known }) });
-    end = at + length;
-    fillGap(key);
+  for (const [key, own] of ourGaps) {
+    const others = theirGaps.get(key)!;
+    if (own.start && others.start) {
+      const offsets = { current: own.start.at, incoming: others.start.at };
+      add("base", own.start.length, { base: places.get(key) ?? reached.base, ...offsets });
+    }
+    for (const place of ["first", "behind"] as const) {
+      const sides = [["current", own[place]] as const, ["incoming", others[place]] as const];
+      const [[mine], [other]] = [own[place], others[place]];
+      if (mine && other) {
+        const [previous] = current.runs.cut(reached.current - 1, reached.current);
+        // What stands in front of a word stays in front of what somebody else has written instead of that.
+        const isInFront = place === "first" && own.hasLost !== others.hasLost;
+        if (isInFront ? others.hasLost : goesFirst(other, mine, previous)) sides.reverse();
+      }
+      for (const [side, stretches] of sides)
+        for (const { at, length } of stretches) add(side, length, { [side]: at, place });
+    }
   }
-  return pieces.all;
+  return pieces;
 }
-
-type Places = ReadonlyMap<string, number>;
-
-const findPlaces = (stretches: readonly Stretch[]): Places =>
-  new Map(stretches.map(({ key, at }) => [key, at]));
 
 /** By the stretch of both texts in front of them. */
 function findGaps(
   stretches: readonly Stretch[],
-  others: Places,
+  others: readonly Stretch[],
   isLost: (stretch: Stretch) => boolean,
 ): Map<string, Gap> {
+  const common = new Set(others.map(({ key }) => key));
   let gap: Gap = { hasLost: false, first: [], behind: [] };
   const gaps = new Map([["", gap]]);
   for (const stretch of stretches) {
-    if (others.has(stretch.key)) {
-      gap = gaps.get(stretch.key) ?? { hasLost: false, first: [], behind: [] };
+    if (common.has(stretch.key)) {
+      gap = { start: stretch, hasLost: false, first: [], behind: [] };
       gaps.set(stretch.key, gap);
     } else if (isLost(stretch)) gap.hasLost = true;
     else gap[gap.hasLost ? "behind" : "first"].push(stretch);
@@ -151,12 +143,17 @@ function findCuts(runs: readonly LetterRun[], texts: readonly Letters[]): Map<st
 
 function splitRuns(runs: readonly LetterRun[], cuts: ReadonlyMap<string, readonly number[]>): Stretch[] {
   const stretches: Stretch[] = [];
+  const keys = new Set<string>();
   let at = 0;
   for (const { author, first, length } of runs) {
     const numbers = cuts.get(author)!;
     for (let index = findNumber(numbers, first), start = first; start < first + length; ) {
       const end = numbers[++index]!;
-      stretches.push({ author, first: start, length: end - start, key: `${start} ${author}`, at });
+      let key = `${start} ${author}`;
+      // The blank between two words may be there twice, when others have had them in another order.
+      while (keys.has(key)) key += " again";
+      keys.add(key);
+      stretches.push({ author, first: start, length: end - start, key, at });
       at += end - start;
       start = end;
     }
@@ -173,20 +170,4 @@ function findNumber(numbers: readonly number[], wanted: number): number {
     else high = middle;
   }
   return low;
-}
-
-class PieceList {
-  readonly all: TextPiece[] = [];
-  readonly #reached = { at: 0, base: 0, current: 0, incoming: 0 };
-
-  /** Where a text lacks the piece, it would stand behind what was there last. */
-  add(from: TextPiece["from"], length: number, known: Partial<TextPiece>): void {
-    const reached = this.#reached;
-    const piece = { from, length, ...reached, ...known };
-    this.all.push(piece);
-    reached.at += length;
-    if (from === "base") reached.base = piece.base + length;
-    if (from !== "incoming") reached.current = piece.current + length;
-    if (from !== "current") reached.incoming = piece.incoming + length;
-  }
 }

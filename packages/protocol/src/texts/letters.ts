@@ -1,12 +1,6 @@
-import {
-  addRun,
-  findChangesBetween,
-  type TextChange,
-  type TextRun,
-  type WrittenText,
-} from "../editing/threeWayNote/textRuns.js";
 import { isWholeNumber } from "../values/primitives.js";
 import { type LetterRun, type RunChange, Runs } from "./runs.js";
+import { addRun, findChangesBetween, type TextChange, type TextRun, type WrittenText } from "./textRuns.js";
 
 /** A text's letters as they are stored. */
 export interface TextLetters {

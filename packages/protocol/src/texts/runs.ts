@@ -1,4 +1,4 @@
-import { addRun, findChangesBetween, type TextRun } from "../editing/threeWayNote/textRuns.js";
+import { addRun, findChangesBetween, type TextRun } from "./textRuns.js";
 
 /** A stretch of letters that one author typed in a row. */
 export interface LetterRun {

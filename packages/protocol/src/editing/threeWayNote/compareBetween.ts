@@ -1,6 +1,6 @@
+import { findChangesBetween, type TextChange, type TextRun } from "../../texts/textRuns.js";
+import { isReplacement } from "../../texts/words.js";
 import { type ComparingBudget, findTextChanges, findWithin, type PlacedText } from "./findTextChanges.js";
-import { findChangesBetween, type TextChange, type TextRun } from "./textRuns.js";
-import { isReplacement } from "./words.js";
 
 /**
  * What changed between two texts of which some runs are known to be the same. Only what lies between those is compared: what

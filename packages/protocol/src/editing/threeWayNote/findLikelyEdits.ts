@@ -1,4 +1,4 @@
-import type { TextChange } from "./textRuns.js";
+import type { TextChange } from "../../texts/textRuns.js";
 
 /** What it takes to begin another deletion or insertion, in letters. Words that differ share up to two by chance. */
 const NEW_EDIT = 3;

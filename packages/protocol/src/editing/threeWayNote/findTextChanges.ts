@@ -1,8 +1,5 @@
 import { MEDIA_PLACEHOLDER } from "../../note/attachment.js";
 import type { Attachment } from "../../note/types.js";
-import { splitsCharacter } from "../../values/characters.js";
-import { type TextEditSpan, textEditSpan } from "../richText/textEditSpan.js";
-import { findLikelyEdits } from "./findLikelyEdits.js";
 import {
   type FindWritten,
   findRunsBetween,
@@ -10,8 +7,11 @@ import {
   type TextChange,
   type TextRun,
   type Writers,
-} from "./textRuns.js";
-import { isLetter, replaceWords } from "./words.js";
+} from "../../texts/textRuns.js";
+import { isLetter, replaceWords } from "../../texts/words.js";
+import { splitsCharacter } from "../../values/characters.js";
+import { type TextEditSpan, textEditSpan } from "../richText/textEditSpan.js";
+import { findLikelyEdits } from "./findLikelyEdits.js";
 
 /** A text and the attachments that stand in it. */
 export interface PlacedText {

@@ -3,18 +3,18 @@ import { mergeChangedFields, mergeChangedList, mergeChangedValue } from "../../m
 import { MEDIA_PLACEHOLDER } from "../../note/attachment.js";
 import { isValidNuvrelNoteForSync } from "../../note/note.js";
 import type { Attachment, DrawingErasure, DrawingPath, NuvrelNote } from "../../note/types.js";
-import { isWithinDrawingLimits } from "../drawing/drawingLimits.js";
-import { type ComparingBudget, findTypedWords } from "./findTextChanges.js";
-import { joinRichText } from "./joinRichText.js";
 import {
   findRunsOf,
-  joinTextChanges,
   readPieces,
   separateWords,
   type TextPiece,
   type TextVersions,
-} from "./joinTextChanges.js";
-import { findChangesBetween, type TextRun } from "./textRuns.js";
+} from "../../texts/textPieces.js";
+import { findChangesBetween, type TextRun } from "../../texts/textRuns.js";
+import { isWithinDrawingLimits } from "../drawing/drawingLimits.js";
+import { type ComparingBudget, findTypedWords } from "./findTextChanges.js";
+import { joinRichText } from "./joinRichText.js";
+import { joinTextChanges } from "./joinTextChanges.js";
 
 type Versions<T> = Record<keyof TextVersions, T>;
 

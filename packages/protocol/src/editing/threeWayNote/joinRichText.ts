@@ -1,5 +1,6 @@
 import { DEFAULT_RICH_MARKS } from "../../note/richText.js";
 import type { FullRichTextMarks, NuvrelNote, RichText } from "../../note/types.js";
+import type { TextPiece, TextVersions } from "../../texts/textPieces.js";
 import { cutMarkRuns, type MarkRun, rangesFromMarkRuns, readMarkRuns } from "../richText/markRuns.js";
 import {
   type ParagraphSettings,
@@ -7,7 +8,6 @@ import {
   storeParagraphSettings,
 } from "../richText/paragraphSettings.js";
 import { findParagraphAt, splitParagraphs } from "../richText/paragraphs.js";
-import type { TextPiece, TextVersions } from "./joinTextChanges.js";
 
 export type FormattedText = Pick<NuvrelNote, "text" | "richText">;
 

@@ -1,12 +1,13 @@
 import type { NuvrelNote } from "../../note/types.js";
+import type { TextPiece } from "../../texts/textPieces.js";
+import { holdsRuns, keepAll, type TextRun } from "../../texts/textRuns.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { deepEqual } from "../../values/equality.js";
 import { compareBetween } from "./compareBetween.js";
 import { findTextChanges } from "./findTextChanges.js";
 import { composeNoteTexts, readTexts } from "./joinNotes.js";
-import { joinTextChanges, type TextPiece } from "./joinTextChanges.js";
+import { joinTextChanges } from "./joinTextChanges.js";
 import { mergeListByIdThreeWayCopy, mergeValueThreeWay } from "./mergeValuesThreeWay.js";
-import { holdsRuns, keepAll, type TextRun } from "./textRuns.js";
 import { uniteReplacements } from "./uniteReplacements.js";
 
 /**

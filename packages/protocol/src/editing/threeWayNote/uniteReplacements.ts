@@ -1,5 +1,5 @@
-import type { TextChange } from "./textRuns.js";
-import { isReplacement, overlaps, replaceWords, type Stretch } from "./words.js";
+import type { TextChange } from "../../texts/textRuns.js";
+import { isReplacement, overlaps, replaceWords, type Stretch } from "../../texts/words.js";
 
 /**
  * What was undone in a text and what has been changed in it since, so that whole words meet whole words: of one in which

@@ -22,7 +22,7 @@ import {
 } from "../../../src/group/index.js";
 import { MEDIA_PLACEHOLDER } from "../../../src/note/attachment.js";
 import type { Attachment, NuvrelNote, RichText } from "../../../src/note/types.js";
-import { type Letters, readLetters, writeLetters } from "../../../src/texts/letters.js";
+import { findSeen, type Letters, readLetters, writeLetters } from "../../../src/texts/letters.js";
 import { Runs } from "../../../src/texts/runs.js";
 import { asset } from "../../note/samples.js";
 import { Computer, documentOf, emptyNote, standaloneState } from "../support/computers.js";
@@ -188,6 +188,26 @@ test("letters that two computers have in another order come to one, whoever join
   });
   const [left, right] = [stand(one, two), stand(two, one)];
   expect(joinVersions(left, right)?.value).toEqual(joinVersions(right, left)?.value);
+});
+
+test("of a text that has the same blank twice, as after others have moved a word, nothing is lost when two write on", () => {
+  const write = (text: string, at: number, name: string) => {
+    const run = (author: string, first: number, length: number) => ({ author, first, length });
+    const runs = Runs.of([
+      run("1 one", 0, 4),
+      run("1 one+", 4, 1),
+      run("1 one", 4, 4),
+      run("1 one+", 4, 1),
+      run("1 one", 8, 4),
+    ]);
+    const change = { start: at, end: at, nextStart: at, nextEnd: at + 1 };
+    const letters = writeLetters({ ground: "", runs, seen: findSeen(runs) }, [change], name);
+    return { value: { text, attachments: [] }, letters };
+  };
+  const one = write("Milk 2Eggs Rice", 5, "2 one");
+  const two = write("Milk Eggs Rice!", 14, "2 two");
+  expect(joinVersions(one, two)?.value.text).toBe("Milk 2Eggs Rice!");
+  expect(joinVersions(two, one)?.value.text).toBe("Milk 2Eggs Rice!");
 });
 
 test("a word that two have written together stays whole beside what a third one writes in the same place", () => {

@@ -1,8 +1,8 @@
 import { normalizeRichText } from "../../../editing/richText/normalizeRichText.js";
 import { type FormattedText, joinRichText } from "../../../editing/threeWayNote/joinRichText.js";
-import type { TextPiece } from "../../../editing/threeWayNote/joinTextChanges.js";
-import type { TextRun } from "../../../editing/threeWayNote/textRuns.js";
 import { findCommonLetters } from "../../../texts/letters.js";
+import type { TextPiece } from "../../../texts/textPieces.js";
+import type { TextRun } from "../../../texts/textRuns.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import { type CausalClock, type Dot, hasSeen, joinClocks } from "../../document/registers.js";
 import type { LetteredText } from "./letteredText.js";

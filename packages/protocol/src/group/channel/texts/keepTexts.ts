@@ -3,7 +3,6 @@ import { findNote } from "../../../document/findNote.js";
 import { MAX_SYNC_PINS } from "../../../document/liveDocument.js";
 import type { AutoDeletedNote, LiveDocument } from "../../../document/types.js";
 import { findTypedWords } from "../../../editing/threeWayNote/findTextChanges.js";
-import { holdsRuns } from "../../../editing/threeWayNote/textRuns.js";
 import { addsContent } from "../../../merge/droppedContent.js";
 import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
@@ -21,6 +20,7 @@ import {
   readLetters,
   writeLetters,
 } from "../../../texts/letters.js";
+import { holdsRuns } from "../../../texts/textRuns.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import { noteOrigin } from "../../document/identities.js";
 import {

@@ -1,4 +1,4 @@
-import type { TextSelection } from "../../note/types.js";
+import type { TextSelection } from "../note/types.js";
 
 /**
  * A stretch that two texts have, an earlier and a later one. A list of them, in order, tells exactly what became of the

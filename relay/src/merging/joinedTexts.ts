@@ -16,6 +16,7 @@ import {
   type LiveDocument,
   type NoteJoins,
   type NuvrelNote,
+  readTexts,
   type TextChange,
   type TextSelection,
   type Writers,
@@ -112,7 +113,7 @@ export class JoinedTexts implements NoteJoins {
     const joined =
       isReplaced && (mayRepeat(letters, present) || mayRepeat(present, letters))
         ? null
-        : joinPieces(notes, joinLetters(present, written, letters));
+        : joinPieces(notes, joinLetters(readTexts(notes), present, written, letters));
     this.#known.set(
       base.id,
       joined

@@ -216,6 +216,31 @@ test.each<[string, string, [person: 0 | 1, text: string][], string]>([
     "at Tu Fr from",
   ],
   [
+    "a word that grows with what another writes behind it",
+    "eggs",
+    [
+      [0, "eggs "],
+      [1, "eggss"],
+      [0, "eggs b"],
+      [1, "eggssh"],
+    ],
+    "eggssh b",
+  ],
+  [
+    "two words in front of the same one, as they grow",
+    "eggs",
+    [
+      [0, "neggs"],
+      [1, "teggs"],
+      [0, "nueggs"],
+      [1, "tweggs"],
+      [0, "nuteggs"],
+      [1, "twoeggs"],
+      [1, "two eggs"],
+    ],
+    "nut two eggs",
+  ],
+  [
     "a text that is emptied",
     "old",
     [
@@ -331,7 +356,7 @@ function showGroupText(room: MergingRoom, text: string, nameOf?: (letter: string
 }
 
 test.each([
-  ["ea,", "tea, s"],
+  ["ea,", "teas,"],
   ["hm", "hm teas"],
 ])(
   "who goes on in a text while his group shows another version of it, %s, deletes nothing",

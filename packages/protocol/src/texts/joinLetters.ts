@@ -1,7 +1,10 @@
 import type { Letters } from "./letters.js";
 import type { LetterRun, Runs } from "./runs.js";
-import type { TextPiece } from "./textPieces.js";
+import type { Side, TextPiece } from "./textPieces.js";
 import { composeRuns, keepAll, type TextRun } from "./textRuns.js";
+import { isGlued } from "./words.js";
+
+type SideTexts = Readonly<Record<Side, string>>;
 
 /** A stretch that a text has as a whole or not at all. */
 interface Stretch extends LetterRun {
@@ -26,7 +29,12 @@ interface Gap {
  * holds. What both typed at one place stands there author by author, and whoever goes on with a word stays with it.
  * `base` is the text that the second one went on from, where that is known.
  */
-export function joinLetters(current: Letters, incoming: Letters, base?: Letters): TextPiece[] {
+export function joinLetters(
+  texts: SideTexts,
+  current: Letters,
+  incoming: Letters,
+  base?: Letters,
+): TextPiece[] {
   const [ours, theirs, before] = splitTexts(current, incoming, base);
   const places = new Map(before.map(({ key, at }) => [key, at]));
   /** What a text lacks of the one that it began as was deleted there. Of any other one, it tells itself what it has had. */
@@ -59,7 +67,7 @@ export function joinLetters(current: Letters, incoming: Letters, base?: Letters)
         const [previous] = current.runs.cut(reached.current - 1, reached.current);
         // What stands in front of a word stays in front of what somebody else has written instead of that.
         const isInFront = place === "first" && own.hasLost !== others.hasLost;
-        if (isInFront ? others.hasLost : goesFirst(other, mine, previous)) sides.reverse();
+        if (isInFront ? others.hasLost : goesFirst(texts, other, mine, previous)) sides.reverse();
       }
       for (const [side, stretches] of sides)
         for (const { at, length } of stretches) add(side, length, { [side]: at, place });
@@ -90,13 +98,23 @@ function findGaps(
 /** Whose letters they are. Before that stands since when he has had the name, or in which note. */
 const writerOf = (author: string): string => author.replace(/^(\d{1,15}(_\w{8})?|\w{16}(:\d+)?)[: ]/, "");
 
-/** Who has corrected a typing error goes on in his word too, with a later number than the very next. */
-function goesFirst(theirs: Stretch, ours: Stretch, previous: LetterRun | undefined): boolean {
-  const goesOn = ({ author, first }: Stretch) =>
-    previous !== undefined &&
-    writerOf(previous.author) === writerOf(author) &&
-    (previous.author !== author || previous.first < first);
-  if (goesOn(theirs) !== goesOn(ours)) return goesOn(theirs);
+/**
+ * Who goes on with his own words comes first, then who goes on with a word of others, then who begins one. Who has corrected a
+ * typing error goes on in his word too, with a later number than the very next.
+ */
+function goesFirst(
+  texts: SideTexts,
+  theirs: Stretch,
+  ours: Stretch,
+  previous: LetterRun | undefined,
+): boolean {
+  const findRank = (text: string, { author, first, at }: Stretch) => {
+    const isOwn = previous !== undefined && writerOf(previous.author) === writerOf(author);
+    if (isOwn && (previous.author !== author || previous.first < first)) return 0;
+    return isGlued(text, at) ? 1 : 2;
+  };
+  const byRank = findRank(texts.incoming, theirs) - findRank(texts.current, ours);
+  if (byRank !== 0) return byRank < 0;
   return theirs.author === ours.author ? theirs.first < ours.first : theirs.author < ours.author;
 }
 

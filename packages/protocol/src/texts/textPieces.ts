@@ -1,5 +1,5 @@
 import { addRun, type TextRun } from "./textRuns.js";
-import { isGlued } from "./words.js";
+import { isGlued, isLetter } from "./words.js";
 
 /** The text that two sides started from, and what each made of it. */
 export interface TextVersions {
@@ -36,8 +36,7 @@ export function separateWords(texts: TextVersions, pieces: readonly TextPiece[])
     if (from === "base") return !goesOnIn("current", piece) && !goesOnIn("incoming", piece);
     const isSamePlace = place === before?.place && from !== before?.from;
     if (!isSamePlace && goesOnIn(from, piece)) return false;
-    const next = pieces.find((other) => other.at > at && other.from !== from);
-    return !(next && isGlued(text, next.at));
+    return !(isGlued(texts.base, piece.base) && isLetter(texts.base, piece.base - 1));
   };
   let added = 0;
   return pieces.flatMap((piece, index) => {

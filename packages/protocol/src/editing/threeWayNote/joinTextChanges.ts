@@ -38,6 +38,7 @@ export function joinTextChanges(
   // Whoever goes first has the lower name.
   const isFirst = ({ start }: TextChange) => options.prefersIncoming && start < length;
   const pieces = joinLetters(
+    versions,
     write(current, () => "2"),
     write(incoming, (change) => (isFirst(change) ? "1" : "3")),
     base,

@@ -39,7 +39,10 @@ const joinByLetters = (texts: readonly string[], writers?: Writers, names = ["1:
   const letters = readLetters({ actor: "both", counter: 1, value: base }, "note");
   const ours = writeLetters(letters, findTypedWords(base, current), names[0]!);
   const theirs = writeLetters(letters, findTypedWords(base, incoming, writers), names[1]!);
-  return joinPieces({ base, current, incoming }, joinLetters(ours, theirs, letters))?.bundle.text;
+  return joinPieces(
+    { base, current, incoming },
+    joinLetters({ current: current.text, incoming: incoming.text }, ours, theirs, letters),
+  )?.bundle.text;
 };
 
 test.each<[string, string, string, string | null]>([
@@ -55,6 +58,8 @@ test.each<[string, string, string, string | null]>([
   ["1200 g\nin 1200 s", "1350 g\nin 1350 s", "1250 g\nin 1250 s", "1350 1250 g\nin 1350 1250 s"],
   ["Milk\nTea", "Malt\nTea", "Mint\nTea", "Malt Mint\nTea"],
   ["at 1200 1400", "at 1250 1450", "at 1230 1430", "at 1250 1230 1450 1430"],
+  // Who goes on with a word has it in one piece, whoever began it.
+  ["milk", "milk, tea", "milkshake", "milkshake, tea"],
   // An emoji beside a word is no part of it, though many end with a mark as letters do.
   ["❤\uFE0Fmilk❤\uFE0F", "❤\uFE0Fmalt❤\uFE0F", "❤\uFE0Fmint", "❤\uFE0Fmalt mint"],
   // Who deletes one of some lines that begin alike deletes that line.

@@ -37,7 +37,11 @@ export function joinVersions(one: LetteredText, other: LetteredText): LetteredTe
   }
   // Of letters in two orders, one must hold everywhere. Else computers would go on writing each other's for ever.
   const [current, incoming] = isFirst(one.value, other.value) ? [one, other] : [other, one];
-  const pieces = joinLetters(current.letters, incoming.letters);
+  const pieces = joinLetters(
+    { current: current.value.text, incoming: incoming.value.text },
+    current.letters,
+    incoming.letters,
+  );
   const base = noteOf({
     ...findFormerText(current, incoming, pieces),
     attachments: findBaseAttachments(current, incoming),

@@ -17,6 +17,7 @@ import {
   rememberEach,
   renameNotes,
   writeLetters,
+  writerOf,
 } from "@vantorel/protocol";
 
 /**
@@ -234,16 +235,14 @@ const hashText = (text: string): string => createHash("sha256").update(text).dig
 export const nameWhole = ({ id, text }: NuvrelNote): string =>
   `${hashText(`${id} ${text}`).slice(0, 16)} whole`;
 
-const readAuthor = (name: string): string => name.slice(name.indexOf(":") + 1);
-
-export const isNameOf = (author: string, name: string): boolean => readAuthor(name) === author;
+export const isNameOf = (author: string, name: string): boolean => writerOf(name) === author;
 
 /** Nobody knows who has typed these letters: they came without a base, or all at once. */
 export const isNobodys = (name: string): boolean => /^\w+: | whole$/.test(name);
 
 /** How many people have typed these letters. */
 export const countAuthors = (runs: Runs): number =>
-  new Set(Array.from(runs, ({ author }) => readAuthor(author))).size;
+  new Set(Array.from(runs, ({ author }) => writerOf(author))).size;
 
 /**
  * The name under which somebody goes on in a text. One from before another text took its place may have letters that aren't

@@ -1,4 +1,4 @@
-import type { Letters } from "./letters.js";
+import { type Letters, writerOf } from "./letters.js";
 import type { LetterRun, Runs } from "./runs.js";
 import type { Side, TextPiece } from "./textPieces.js";
 import { composeRuns, keepAll, type TextRun } from "./textRuns.js";
@@ -94,9 +94,6 @@ function findGaps(
   }
   return gaps;
 }
-
-/** Whose letters they are. Before that stands since when he has had the name, or in which note. */
-const writerOf = (author: string): string => author.replace(/^(\d{1,15}(_\w{8})?|\w{16}(:\d+)?)[: ]/, "");
 
 /**
  * Who goes on with his own words comes first, then who goes on with a word of others, then who begins one. Who has corrected a

@@ -34,6 +34,9 @@ export interface Letters {
 /** Who typed the letters of a name. One has several of them, each with something else before its only blank. */
 export const actorOf = (name: string): string => name.slice(name.indexOf(" ") + 1);
 
+/** Who that was on his computer. Before that stands since when he has had the name, or in which note. */
+export const writerOf = (name: string): string => name.replace(/^(\d{1,15}(_\w{8})?|\w{16}(:\d+)?)[: ]/, "");
+
 /** Nobody types so many under one name. A number beyond was forged, and could be counted on no further. */
 export const MAX_LETTERS = 2 ** 52;
 

@@ -71,6 +71,12 @@ const texts = fc
   .array(fc.constantFrom("a", "bc", " ", "\n", MEDIA_PLACEHOLDER), { maxLength: 12 })
   .map((pieces) => pieces.join(""));
 
+/** Left a line break in front of the picture. */
+const COMPOSED_IN_FRONT = [
+  ...["x", "Control+Home", "Shift+ArrowRight", "Shift+ArrowRight", "Shift+ArrowLeft", "Shift+ArrowLeft"],
+  "日 given up",
+];
+
 it("any keys among text, lines, pictures and files do what they do to a plain string", async () => {
   const keys = fc.array(fc.constantFrom(...Object.keys(KEYS)), { minLength: 30, maxLength: 30 });
   await fc.assert(
@@ -103,6 +109,6 @@ it("any keys among text, lines, pictures and files do what they do to a plain st
         }
       },
     ),
-    { numRuns: 20 },
+    { numRuns: 20, examples: [[MEDIA_PLACEHOLDER, "image", COMPOSED_IN_FRONT]] },
   );
 });

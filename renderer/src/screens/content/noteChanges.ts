@@ -1,7 +1,6 @@
 import {
   type Attachment,
   type DrawingPath,
-  findKeptRuns,
   joinDrawings,
   joinNoteTexts,
   type LiveDocument,
@@ -34,8 +33,7 @@ export function joinChange(
     return joined;
   };
   const joined = reconcileStaleNote(previous, current, changed, {
-    joinTexts: (notes) =>
-      check(joinNoteTexts(notes, { kept: findKeptRuns(previous, current) })?.bundle ?? null),
+    joinTexts: (notes) => check(joinNoteTexts(notes, { isSure: true })?.bundle ?? null),
     joinDrawings: (notes) => check(joinDrawings(notes)),
   });
   return hasRoom ? joined : null;

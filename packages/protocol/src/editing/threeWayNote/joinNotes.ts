@@ -10,7 +10,7 @@ import {
   type TextPiece,
   type TextVersions,
 } from "../../texts/textPieces.js";
-import { findChangesBetween, type TextRun } from "../../texts/textRuns.js";
+import type { TextRun } from "../../texts/textRuns.js";
 import { isWithinDrawingLimits } from "../drawing/drawingLimits.js";
 import { type ComparingBudget, findTypedWords } from "./findTextChanges.js";
 import { joinRichText } from "./joinRichText.js";
@@ -19,8 +19,8 @@ import { joinTextChanges } from "./joinTextChanges.js";
 type Versions<T> = Record<keyof TextVersions, T>;
 
 export interface JoinNoteOptions {
-  /** What the current text has of the base's, where that is known. Else the texts are compared. */
-  kept?: readonly TextRun[];
+  /** Both sides surely began with the base: so either may have deleted all of it. */
+  isSure?: boolean;
   /** The incoming note may repeat what the current one got from the same device already. */
   mayRepeat?: boolean;
   /** Shared by all notes that are joined at once. */
@@ -36,19 +36,16 @@ export interface JoinedNoteText {
 
 /**
  * Text, formatting and attachments of a note that two sides changed since the base, with all that both did. Null
- * where the limits don't allow it. While nobody knows for sure what became of the base, a text also gives way to none.
+ * where the limits don't allow it, or where one side has no text and nobody knows for sure that it ever had that of the base.
  */
 export function joinNoteTexts(
   notes: Versions<NuvrelNote>,
-  { kept, mayRepeat, budget }: JoinNoteOptions = {},
+  { isSure, mayRepeat, budget }: JoinNoteOptions = {},
 ): JoinedNoteText | null {
   const { base, current, incoming } = notes;
-  if (!kept && base.text !== "" && (current.text === "" || incoming.text === "")) return null;
-  const made = kept
-    ? findChangesBetween(kept, base.text.length, current.text.length)
-    : findTypedWords(base, current, undefined, budget);
-  const changes = findTypedWords(base, incoming, undefined, budget);
-  return joinPieces(notes, joinTextChanges(readTexts(notes), made, changes, { mayRepeat }));
+  if (!isSure && base.text !== "" && (current.text === "" || incoming.text === "")) return null;
+  const [ours, theirs] = [current, incoming].map((note) => findTypedWords(base, note, undefined, budget));
+  return joinPieces(notes, joinTextChanges(readTexts(notes), ours!, theirs!, { mayRepeat }));
 }
 
 /** The same of a text that is joined already, but for the blanks between its words. */

@@ -47,13 +47,21 @@ it.each([
   }
 });
 
-it("an undo in a list takes the whole item that one added, and nothing of those beside it", () => {
-  const opened = openEditing({ text: "• jam\n• tea" });
-  opened.change((note) => ({ ...note, text: "• jam\n• ham\n• tea" }));
-  opened.receive((note) => ({ ...note, text: "• jam\n• oil\n• ham\n• tea" }));
-  opened.editing.undo();
-  expect(opened.note.text).toBe("• jam\n• oil\n• tea");
-});
+it.each([
+  ["• jam\n• tea", "• jam\n• ham\n• tea", "• jam\n• oil\n• ham\n• tea", "• jam\n• oil\n• tea"],
+  ["• jam\n• tea\n• ham", "• jam\n• ham", "• jam", "• jam\n• tea"],
+])(
+  "of the list %j, made %j here and then %j by others, an undo leaves whole items: %j",
+  (start, own, others, left) => {
+    const opened = openEditing({ text: start });
+    opened.change((note) => ({ ...note, text: own }));
+    opened.receive((note) => ({ ...note, text: others }));
+    opened.editing.undo();
+    expect(opened.note.text).toBe(left);
+    opened.editing.redo();
+    expect(opened.note.text).toBe(others);
+  },
+);
 
 it("what others have typed is taken back by words, as one's own is", () => {
   const opened = openEditing({ text: "Milk." });

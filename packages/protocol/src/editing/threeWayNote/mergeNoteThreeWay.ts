@@ -1,6 +1,6 @@
 import type { NuvrelNote } from "../../note/types.js";
 import type { TextPiece } from "../../texts/textPieces.js";
-import { holdsRuns, keepAll, type TextRun } from "../../texts/textRuns.js";
+import { holdsRuns, keepAll, type TextChange, type TextRun } from "../../texts/textRuns.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { deepEqual } from "../../values/equality.js";
 import { compareBetween } from "./compareBetween.js";
@@ -64,11 +64,26 @@ function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, {
   const made = findTextChanges(base, target, {
     findWritten: () => (caret === undefined ? [] : [{ start: 0, end: caret }]),
   });
-  const changes = uniteReplacements(base.text, made, later);
+  const placed = made.map((change) => placeOutside(later, target.text, change));
+  const changes = uniteReplacements(base.text, placed, later);
   // Others may have brought back what was deleted. In a text that is still there, an equal letter is another one.
   const mayRepeat = base.text === "" || "words";
   const pieces = joinTextChanges(readTexts(notes), ...changes, { prefersIncoming: true, mayRepeat });
   return composeNoteTexts(notes, [...pieces, ...findLostAttachments(notes, pieces)]);
+}
+
+/**
+ * A line that comes back in front of the last one, which others have deleted since with the line break before it. It may as well
+ * come behind the line above, with a line break before it: else the two would be one.
+ */
+function placeOutside(deletions: readonly TextChange[], text: string, change: TextChange): TextChange {
+  const { start, end, nextStart, nextEnd } = change;
+  const isInDeletion = deletions.some(
+    (other) => other.nextStart === other.nextEnd && other.start === start - 1 && start < other.end,
+  );
+  const isLine = start === end && text[nextStart - 1] === "\n" && text[nextEnd - 1] === "\n";
+  if (!isInDeletion || !isLine) return change;
+  return { start: start - 1, end: end - 1, nextStart: nextStart - 1, nextEnd: nextEnd - 1 };
 }
 
 /** Whether the texts have what the runs say, with the same attachments in them. */

@@ -10,6 +10,8 @@ export interface WriteOptions {
   platform?: NodeJS.Platform;
   /** Where the bytes are written first; must lie beside the target. Default: `temporaryPath(path)`. */
   temporary?: string;
+  /** Called when the new file is in its place, though a power cut may still bring the old one back. */
+  replaced?: (() => void) | undefined;
 }
 
 /** The name under which `path` is written before it is moved into place. `part` tells writes apart. */
@@ -30,8 +32,11 @@ export function replaceFile(
   content: string | Uint8Array,
   options: WriteOptions = {},
 ): Promise<void> {
-  const { fileSystem = realFileSystem } = options;
-  return writeAside(path, content, options, (temporary) => fileSystem.rename(temporary, path));
+  const { fileSystem = realFileSystem, replaced } = options;
+  return writeAside(path, content, options, async (temporary) => {
+    await fileSystem.rename(temporary, path);
+    replaced?.();
+  });
 }
 
 /** Like `replaceFile`, but never touches a file that is already there; false when there was one. */

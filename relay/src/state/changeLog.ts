@@ -40,7 +40,7 @@ export class ChangeLog {
   readonly #log: LineLog;
   /** What the state file and this log tell together. */
   #told: ToldRooms;
-  /** What the next state file tells, until it surely is in its place. */
+  /** What the next state file tells, while that is written. */
   #coming: ToldRooms | undefined;
   /** How many lines there are, and up to which of them a power cut can't take any more. */
   #noted = 0;
@@ -73,8 +73,7 @@ export class ChangeLog {
       const lines = [this.#told, this.#coming].flatMap((told) =>
         told ? { after: told.name ?? null, name, rooms: describeChanges(stored, told.rooms) } : [],
       );
-      // Also without a change: a write that failed may have left its file all the same, and the next one comes.
-      const isNew = lines.length > 1 || lines[0]!.rooms.length > 0;
+      const isNew = lines.some((line) => line.rooms.length > 0);
       if (isNew) {
         this.#log.append(lines.map((line) => JSON.stringify(line)).join("\n"));
         this.#told = { rooms: stored, name };
@@ -129,10 +128,16 @@ export class ChangeLog {
     const coming = { rooms: copyRooms(stored), name: createChangeName() };
     this.#coming = coming;
     const [noted, { length }] = [this.#noted, this.#log];
-    await writeStateFile(this.stateFile, encodeRelayState(stored, coming.name), this.files);
-    // Else a change has been noted for both.
-    if (this.#coming === coming) this.#told = coming;
-    this.#coming = undefined;
+    let isThere = false;
+    try {
+      await writeStateFile(this.stateFile, encodeRelayState(stored, coming.name), this.files, () => {
+        isThere = true;
+      });
+    } finally {
+      // Else a change has been noted for both.
+      if (isThere && this.#coming === coming) this.#told = coming;
+      this.#coming = undefined;
+    }
     this.#tellSafe(noted);
     if (noted === this.#noted || this.isLong) await this.#log.dropUntil(length);
     this.note(rooms);

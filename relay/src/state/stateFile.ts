@@ -47,15 +47,16 @@ export function encodeRelayState(rooms: Rooms, lastChange?: string): Buffer {
   return Buffer.concat(parts.map((part) => (typeof part === "string" ? Buffer.from(part) : part)));
 }
 
-/** Puts the text in place of the state file's own, in one step. */
+/** Puts the text in place of the state file's own, in one step. `replaced` is called when only a power cut could undo that. */
 export async function writeStateFile(
   stateFile: string,
   text: Uint8Array,
   files: FileSystem = realFileSystem,
+  replaced?: () => void,
 ): Promise<void> {
   await files.mkdir(dirname(stateFile), { recursive: true });
   const temporary = temporaryPath(stateFile, randomBytes(6).toString("hex"));
-  await replaceFile(stateFile, text, { fileSystem: files, temporary });
+  await replaceFile(stateFile, text, { fileSystem: files, temporary, replaced });
 }
 
 /** Stores the rooms where no log is open. What one has noted before means nothing any more. */

@@ -1,11 +1,14 @@
 import {
   closeSync,
+  fstatSync,
+  ftruncateSync,
+  constants as modes,
   openSync,
+  readFileSync,
   readSync,
   renameSync,
   rmSync,
   statSync,
-  truncateSync,
   writeFileSync,
   writeSync,
 } from "node:fs";
@@ -13,13 +16,23 @@ import type { FileHandle } from "node:fs/promises";
 import { type FileSystem, realFileSystem, syncFolderOf } from "./fileSystem.js";
 import { PRIVATE_FILE_MODE, temporaryPath } from "./writeFile.js";
 
+/** What a disk still takes here when it is full: half of it at least, which is hundreds of letters. */
+const RESERVE_BYTES = 512 * 1024;
+
+const createBlanks = (length: number) => Buffer.alloc(length, " ");
+
 /**
  * What has changed since another file was written, in lines. A line outlives the process at once, and a power cut as soon as it is
  * synced; that file follows now and then. A kill may leave lines that it has by then: they have to tell that by themselves.
+ *
+ * Blanks after the last line keep the place of the next ones.
  */
 export class LineLog {
   /** Kept open: to open and close it takes longer than a line, and as long as a sync. */
   #lines: number | undefined;
+  /** With the blanks, and without. */
+  #size = 0;
+  #length: number | undefined;
   /** The same file once more, as syncs don't keep this thread waiting. */
   #syncs: Promise<FileHandle> | undefined;
   /** A power cut may still take its name, and all of it with that. */
@@ -31,28 +44,46 @@ export class LineLog {
     readonly files: FileSystem = realFileSystem,
   ) {}
 
-  /** In bytes. */
+  /** In bytes, up to the end of the last line. */
   get length(): number {
-    return statSync(this.path, { throwIfNoEntry: false })?.size ?? 0;
+    if (this.#length === undefined) {
+      const isThere = statSync(this.path, { throwIfNoEntry: false }) !== undefined;
+      this.#length = isThere ? readFileSync(this.path, "latin1").trimEnd().length : 0;
+    }
+    return this.#length;
   }
 
   /** Throws when the disk doesn't take all of it. */
   append(line: string): void {
     const file = this.#open();
+    const { length } = this;
     // The break comes first: so a line that was cut off doesn't spoil this one.
     const text = Buffer.from(`\n${line}`);
     let written = 0;
     try {
       // A disk that is nearly full takes a part and says nothing. With the rest it tells the reason.
-      while (written < text.length) written += writeSync(file, text, written);
+      while (written < text.length)
+        written += writeSync(file, text, written, text.length - written, length + written);
     } catch (error) {
-      // That part would take the place of the next line. Windows shortens no file that was opened to append.
-      truncateSync(this.path, this.length - written);
+      // That part would be the beginning of the next line.
+      writeSync(file, createBlanks(written), 0, written, length);
       throw error;
     }
+    this.#length = length + text.length;
+    this.#size = Math.max(this.#size, this.#length);
+    if (this.#size - this.#length > RESERVE_BYTES / 2) return;
+    try {
+      this.#size += writeSync(file, createBlanks(RESERVE_BYTES), 0, RESERVE_BYTES, this.#size);
+    } catch {} // The disk is full, and what is left of the reserve is for the next lines.
   }
 
-  #open = (): number => (this.#lines ??= openSync(this.path, "a+", PRIVATE_FILE_MODE));
+  #open(): number {
+    if (this.#lines === undefined) {
+      this.#lines = openSync(this.path, modes.O_RDWR | modes.O_CREAT, PRIVATE_FILE_MODE);
+      this.#size = fstatSync(this.#lines).size;
+    }
+    return this.#lines;
+  }
 
   /** Resolves when a power cut can't take what is in it by now. After a failure, only the other file makes that safe. */
   async sync(): Promise<void> {
@@ -74,10 +105,14 @@ export class LineLog {
   async dropUntil(length: number): Promise<void> {
     // Windows puts no other file in the place of one that is open.
     await this.close();
+    const file = this.#open();
     const left = Buffer.alloc(this.length - length);
-    if (left.length === 0) writeFileSync(this.path, left, { mode: PRIVATE_FILE_MODE });
-    else {
-      readSync(this.#open(), left, 0, left.length, length);
+    if (left.length === 0) {
+      this.#size = Math.min(this.#size, RESERVE_BYTES);
+      ftruncateSync(file, this.#size);
+      writeSync(file, createBlanks(Math.min(length, this.#size)), 0, undefined, 0);
+    } else {
+      readSync(file, left, 0, left.length, length);
       void this.close();
       const temporary = temporaryPath(this.path);
       try {
@@ -88,6 +123,7 @@ export class LineLog {
       }
       this.#hasNewName = true;
     }
+    this.#length = left.length;
     this.#syncFailure = undefined;
   }
 

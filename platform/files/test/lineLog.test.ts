@@ -1,4 +1,4 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { limitFiles } from "@vantorel/testing/limitFiles";
@@ -9,7 +9,7 @@ import { LineLog } from "../src/lineLog.js";
 test("what has come since the other file was written stays, and a full disk keeps all without rubbish", async () => {
   const folder = await temporaryFolder();
   const log = new LineLog(join(folder.path, "log"));
-  const read = () => readFile(log.path, "utf8");
+  const read = async () => (await readFile(log.path, "utf8")).trimEnd();
   log.append("one");
   const { length } = log;
   log.append("two");
@@ -26,6 +26,20 @@ test("what has come since the other file was written stays, and a full disk keep
   await folder.remove();
 });
 
+test("a log keeps some space of the disk for when that is full, also once its lines are forgotten", async () => {
+  const folder = await temporaryFolder();
+  const log = new LineLog(join(folder.path, "log"));
+  const countKept = async () => (await stat(log.path)).blocks * 512 - log.length;
+  for (const line of ["one", "x".repeat(3_000_000), "two"]) {
+    log.append(line);
+    expect(await countKept()).toBeGreaterThan(250_000);
+  }
+  await log.dropUntil(log.length);
+  expect(await countKept()).toBeGreaterThan(250_000);
+  await log.close();
+  await folder.remove();
+});
+
 test("the file isn't replaced as long as it is open, which Windows refuses", async () => {
   const folder = await temporaryFolder();
   const path = join(folder.path, "log");
@@ -37,7 +51,7 @@ test("the file isn't replaced as long as it is open, which Windows refuses", asy
       const close = file.close.bind(file);
       file.close = async () => {
         await close();
-        if (name === path) found.push(await readFile(path, "utf8"));
+        if (name === path) found.push((await readFile(path, "utf8")).trimEnd());
       };
       return file;
     },
@@ -48,7 +62,7 @@ test("the file isn't replaced as long as it is open, which Windows refuses", asy
   const dropped = log.dropUntil(length);
   log.append("two");
   await dropped;
-  expect([...found, await readFile(path, "utf8")]).toEqual(["\none\ntwo", "\ntwo"]);
+  expect([...found, (await readFile(path, "utf8")).trimEnd()]).toEqual(["\none\ntwo", "\ntwo"]);
   await log.close();
   await folder.remove();
 });

@@ -1,4 +1,4 @@
-import { readFile, stat, truncate, writeFile } from "node:fs/promises";
+import { readFile, truncate, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { realFileSystem } from "@vantorel/files";
@@ -108,7 +108,7 @@ test("the state file makes safe what the log couldn't", async () => {
 test("a nearly full disk tells why it doesn't take a change, and takes the next one", async () => {
   isDiskSlow = false;
   change("one");
-  const { size } = await stat(`${stateFile}.changes`);
+  const size = (await readFile(`${stateFile}.changes`, "utf8")).trimEnd().length;
   limitFiles(size + 10);
   room.lastActiveAt++;
   expect(log.note(rooms)).toMatchObject({ code: "EFBIG" });
@@ -269,7 +269,7 @@ test("wherever a power cut ends the log, or takes a line out of it, the room is 
     known.push(await load());
   }
   const file = `${stateFile}.changes`;
-  const whole = await readFile(file);
+  const whole = Buffer.from((await readFile(file, "utf8")).trimEnd());
   expect(new Set(known.map((state) => JSON.stringify(state))).size).toBe(changes.length + 1);
   for (let length = whole.length, left = known.length - 1; length >= 0; length -= 97) {
     await truncate(file, length);

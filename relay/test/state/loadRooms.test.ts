@@ -119,7 +119,7 @@ test("of a log with a part that the disk can't read, what stands before that is 
   for (room.lastActiveAt = 10; room.lastActiveAt < 15; room.lastActiveAt++) changeLog.note(stored.rooms);
   await changeLog.close();
   const noted = await readFile(`${stateFile}.changes`);
-  const files = failReading((path) => path.endsWith(".changes"), noted.length / 2);
+  const files = failReading((path) => path.endsWith(".changes"), noted.toString().trimEnd().length / 2);
   const loaded = await loadRooms(stateFile, false, 42, files);
   expect(loaded.rooms.get("123456")!.lastActiveAt).toBe(11);
   expect((await loadRooms(stateFile)).rooms.get("123456")!.lastActiveAt).toBe(11);

@@ -116,7 +116,7 @@ test("what is in a log, and may outlive a power cut already, stays there when th
   change();
   const log = `${stateFile}.changes`;
   const readLog = () => readFile(log, "utf8");
-  const before = await readLog();
+  const before = (await readLog()).trimEnd();
   await relay.persistence!.changes.close();
   await writeFile(log, '\n{"code":"123', { flag: "a" });
   const stored = await loadRooms(stateFile);
@@ -284,7 +284,7 @@ test("a burst without an end never fills the disk: the state file follows before
   }
   await relay.persistence!.queue.settled();
   const files = await Promise.all((await readdir(folder.path)).map((name) => stat(join(folder.path, name))));
-  expect(files.reduce((sum, { size }) => sum + size, 0)).toBeLessThan(11_000_000);
+  expect(files.reduce((sum, { size }) => sum + size, 0)).toBeLessThan(12_000_000);
   expect((await loadRooms(stateFile)).rooms.get(room.code)!.document.version).toBe(9);
 });
 

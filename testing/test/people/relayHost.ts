@@ -13,6 +13,9 @@ import { findTakenMarks } from "./takenMarks.js";
 
 const isChangeLog = (path: string) => path.endsWith(".changes");
 
+/** A log without the blanks that keep a place for more. */
+const readLines = (path: string) => Buffer.from(readFileSync(path, "latin1").trimEnd(), "latin1");
+
 /** The real relay, reached over links in memory. It can be closed or killed, and starts again with its own files. */
 export class RelayHost {
   #relay!: RelayServerHandle;
@@ -100,7 +103,7 @@ export class RelayHost {
   #openDisk(): FileSystem {
     const synced = this.#synced;
     const sync = async (path: string) => {
-      const content = readFileSync(path);
+      const content = readLines(path);
       if (this.delays && !this.isDown) await new Promise<void>((end) => this.delays!.add(this, end));
       synced.set(basename(path), content);
     };
@@ -129,7 +132,7 @@ export class RelayHost {
         .map((name) => readFileSync(join(path, name)));
     const before = readAll();
     for (const name of readdirSync(path).filter(isChangeLog)) {
-      const content = readFileSync(join(path, name));
+      const content = readLines(join(path, name));
       const known = this.#synced.get(name);
       const synced = known && content.subarray(0, known.length).equals(known) ? known.length : 0;
       const left = synced + Math.floor(random() * (content.length - synced + 1));

@@ -99,7 +99,7 @@ test("drawn on, undone, repeated and saved: the pin arrives whole, and the next 
   await until(() => phone.document.live.text).toBe("next");
 });
 
-test("who is writing when somebody else saves the note writes on there, and goes to the next one by himself", async () => {
+test("who is writing when somebody else saves the note writes on there, and then sees it fly to the board", async () => {
   await hand.do(window, "type", " week we go");
   await until(() => phone.document.live.text).toBe("next week we go");
   await phone.edit((document) => {
@@ -111,6 +111,10 @@ test("who is writing when somebody else saves the note writes on there, and goes
   );
   await hand.do(window, "type", " to the sea");
   await until(() => phone.document.pins.at(-1)?.text).toBe("next week we go to the sea");
+  const flight = window.evaluate(
+    "new Promise((seen) => new MutationObserver(() => document.querySelector('body > canvas') && seen()).observe(document.body, { childList: true }))",
+  );
   await hand.press(window, '[aria-label="Return home"]');
+  await flight;
   await until(text).toBe("");
 });

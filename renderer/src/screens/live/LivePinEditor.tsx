@@ -6,6 +6,7 @@ import { FORMATTING_CONTEXT_RESET_KEY } from "../../storage/storageKeys.js";
 import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
 import { clearNote, setColor } from "../content/noteChanges.js";
 import { takeResetError } from "../settings/resetError.js";
+import { usePinFlight } from "./flight/usePinFlight.js";
 import { LiveHeader } from "./LiveHeader.js";
 import { LivePinDialogs, type Overlay } from "./LivePinDialogs.js";
 import styles from "./LivePinEditor.module.css";
@@ -18,13 +19,13 @@ import { NoteTools } from "./noteTools/NoteTools.js";
 import { openPinBoard } from "./openPinBoard.js";
 import { PinActions } from "./PinActions.js";
 import { SavedPinHeader } from "./savedPin/SavedPinHeader.js";
+import { savePin } from "./savePin.js";
 import { LiveTray } from "./toolbar/LiveTray.js";
 import { useToolbarModes } from "./toolbar/useToolbarModes.js";
 import { useAutoDelete } from "./useAutoDelete.js";
 import { useLeftNote } from "./useLeftNote.js";
 import { useLiveNote } from "./useLiveNote.js";
 import { useNextNote } from "./useNextNote.js";
-import { useSavePin } from "./useSavePin.js";
 import { useSettings } from "./useSettings.js";
 import { useStrayLetters } from "./useStrayLetters.js";
 import { useUndoKeys } from "./useUndoKeys.js";
@@ -78,11 +79,11 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const resumeAutoClear = useEffectEvent(() => void setDocument(changes.resumeAutoClear));
   useEffect(() => resumeAutoClear(), []);
 
-  const savePin = useSavePin(setDocument, open.layout, boardButton);
+  const showFlight = usePinFlight(boardButton);
   const save = (button: Element) => {
     closeOverlay();
     if (isSavedPin) return;
-    if (savePin(button)) reports.stop(note.id);
+    if (savePin(button, open.layout, setDocument, showFlight)) reports.stop(note.id);
     else if (document.pins.length >= MAX_SYNC_PINS) setError(FULL_BOARD);
   };
 
@@ -136,9 +137,12 @@ export function LivePinEditor(props: LivePinEditorProps) {
     [],
   );
 
-  // Another note begins plain, with the caret in it.
+  // Another note begins plain, with the caret in it. The last one may be on the board, also when others have saved it.
   const goBack = useLeftNote(props.left, open, props.renamedNotes, props.group.groupId);
-  useNextNote(note.id, props.renamedNotes, () => {
+  useNextNote(note.id, props.renamedNotes, (formerId) => {
+    const lastId = formerId || (props.left.current?.noteId ?? "");
+    const saved = document.pins.find(({ id }) => id === (props.renamedNotes?.get(lastId) ?? lastId));
+    if (saved) showFlight(saved, paper.current!.getBoundingClientRect());
     if (goBack()) return;
     resetFormatting();
     editor.current?.setScrollTop(0);

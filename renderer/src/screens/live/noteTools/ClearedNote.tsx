@@ -16,10 +16,9 @@ export function ClearedNote({ live, history }: ClearedNoteProps) {
   const entry = history.find(
     ({ note, deletionReason }) => note.id === writtenId && deletionReason === "timer",
   );
-  if (isWritten || !entry) return null;
   return (
     <p role="status" className={styles.cleared}>
-      {describeDeletion(entry)}. It’s in the pin board’s History.
+      {!isWritten && entry && `${describeDeletion(entry)}. It’s in the pin board’s History.`}
     </p>
   );
 }

@@ -71,11 +71,13 @@ const texts = fc
   .array(fc.constantFrom("a", "bc", " ", "\n", MEDIA_PLACEHOLDER), { maxLength: 12 })
   .map((pieces) => pieces.join(""));
 
-/** Left a line break in front of the picture. */
-const COMPOSED_IN_FRONT = [
-  ...["x", "Control+Home", "Shift+ArrowRight", "Shift+ArrowRight", "Shift+ArrowLeft", "Shift+ArrowLeft"],
-  "日 given up",
-];
+/** A selection that went over the picture and back: both left a line break in front of it. */
+const THERE_AND_BACK = ["x", "Control+Home", "Shift+ArrowRight", "Shift+ArrowLeft"];
+const examples = ["日 given up", "Space"].map((key): [string, "image", string[]] => [
+  MEDIA_PLACEHOLDER,
+  "image",
+  [...THERE_AND_BACK, key],
+]);
 
 it("any keys among text, lines, pictures and files do what they do to a plain string", async () => {
   const keys = fc.array(fc.constantFrom(...Object.keys(KEYS)), { minLength: 30, maxLength: 30 });
@@ -109,6 +111,6 @@ it("any keys among text, lines, pictures and files do what they do to a plain st
         }
       },
     ),
-    { numRuns: 20, examples: [[MEDIA_PLACEHOLDER, "image", COMPOSED_IN_FRONT]] },
+    { numRuns: 20, examples },
   );
 });

@@ -248,7 +248,7 @@ export class TextInput {
     this.#pending = null;
     const result = this.#read(snapshot);
     if (!result) {
-      core.moveSelection(inputType === "" ? snapshot.selection : core.currentSelection());
+      core.moveSelection(core.currentSelection());
       core.rerenderView();
       core.emitFormattingState();
       return;

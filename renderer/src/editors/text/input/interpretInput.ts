@@ -53,11 +53,9 @@ export function interpretInput(
   if (view.text === previous.text && attachments.length === previous.attachments.length) return null;
   if (lostAttachments(snapshot, view)) return null;
   const replacement = findReplacement(previous.text, view.text, target ?? selection, viewSelection.end);
-  const isComposed = inputType === "";
-  // In front of a picture, the browser puts a line break where an input method has taken back all that it had.
-  if (isComposed && replacement.inserted === "\n") return null;
   const next = { ...replaceInModel(snapshot, replacement, view.text), attachments };
   const edit = { ...replacement, inputType, selection, target, marks, suppressed };
+  const isComposed = inputType === "";
   const isInsertion =
     isComposed || (inputType.startsWith("insert") && !isLineBreakEdit({ inputType, inserted: "" }));
   const caret = isInsertion ? caretAt(replacement.range.start + replacement.inserted.length) : viewSelection;

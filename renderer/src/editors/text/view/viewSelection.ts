@@ -69,7 +69,9 @@ export function moveFocusOffset(region: Element, offset: number, isExtended: boo
   const point = offsetToViewPoint(region, offset);
   const selection = region.ownerDocument.getSelection();
   if (isExtended) selection?.extend(point.node, point.offset);
-  else selection?.collapse(point.node, point.offset);
+  const selected = readViewSelection(region);
+  // A selection that is back where it began may still hold a caret anchor's own character, and typing would take that away.
+  if (!isExtended || (selected && isCaret(selected))) selection?.collapse(point.node, point.offset);
 }
 
 /** Typing goes where it belongs only from a text, or from the break of an empty line. */

@@ -88,10 +88,11 @@ export function LivePinEditor(props: LivePinEditorProps) {
   };
 
   useUndoKeys(!settings.isVisible, open.undo, open.redo);
-  const isNoteInReach = !settings.isVisible && !isDrawing && error === null;
-  useStrayLetters(isNoteInReach && (overlay === null || overlay === "palette"), () =>
-    editor.current?.focus(),
-  );
+  const isNoteInReach = !settings.isVisible && error === null;
+  useStrayLetters(isNoteInReach && (overlay === null || overlay === "palette"), () => {
+    if (isDrawing) modes.exitDrawingMode();
+    else editor.current?.focus();
+  });
 
   const closeColourPalette = () => {
     if (!isSavedPin) setDocument(changes.keepColor);

@@ -247,6 +247,8 @@ it("while a pin is open, no key moves or deletes it as a whole, and letters type
   await button("Draw on pin").click();
   await page.keyboard.press("Backspace");
   expect(await texts()).toContain("Soup first line!");
+  await page.keyboard.type("! Yes");
+  await expect.poll(texts).toContain("Soup first line!! Yes");
 });
 
 it("who comes back from another window finds the board where it was, also when a pin elsewhere has the keyboard", async () => {

@@ -158,6 +158,15 @@ it("who uses the pointer writes on after each tool", async () => {
   expect((await paper()).text).toEqual(["ab cde f"]);
 });
 
+it("who draws and then writes means the note: his letters are in it, and the space bar takes no line back", async () => {
+  await button("Draw on pin").click();
+  await button("Size settings").waitFor();
+  for (let count = 0; count < 3; count++) await draw();
+  await button("Undo drawing").click();
+  await page.keyboard.type("milk and tea");
+  expect(await paper()).toMatchObject({ text: ["milk and tea"], strokes: 2 });
+});
+
 it("letters that are typed while a button has the focus, or after moving the window, are in the note", async () => {
   await page.keyboard.type("a");
   await page.keyboard.press("Tab");

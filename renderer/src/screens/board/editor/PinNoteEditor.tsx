@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { flushSync } from "react-dom";
 import { isStrayLetter } from "../../../controls/isWrittenIn.js";
 import { letterOf } from "../../../controls/letterOf.js";
 import {
@@ -185,7 +186,9 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
         handlePinNoteEditorKeyDownCapture(event);
       }}
       onKeyDown={({ nativeEvent }) => {
-        if (mode !== "draw" && isStrayLetter(nativeEvent)) editor.current?.focus();
+        if (!isStrayLetter(nativeEvent)) return;
+        if (mode === "draw") flushSync(leaveMode);
+        editor.current?.focus();
       }}
       onPointerDownCapture={() => {
         isAtKeyboard.current = false;

@@ -78,13 +78,14 @@ export class WindowRecords {
     return { storedAt: this.#storedAt, values };
   }
 
-  /** Takes a window's changes; anything else is refused whole. */
-  keep(changes: unknown): void {
+  /** Takes a window's changes; anything else is refused whole. Whether the disk has all that was kept until now. */
+  keep(changes: unknown): boolean {
     if (!isStoredRecords(changes)) throw new Error("Invalid stored records.");
     this.#take(changes);
     this.#note(changes);
     this.#hasChanged = true;
     this.#storing ??= this.#store();
+    return this.#untold === undefined;
   }
 
   #note(changes: StoredRecords): void {

@@ -136,11 +136,11 @@ test("a disk that takes nothing more loses nothing that it has, and gets all onc
   expect(readAfterKill()).toEqual({ storedAt: 2, values: { a: "2", b: "1" } });
   // Nor is there room for another line.
   limitFiles(readFileSync(log, "utf8").trimEnd().length);
-  records.keep({ storedAt: 3, values: { a: "3" } });
+  expect(records.keep({ storedAt: 3, values: { a: "3" } })).toBe(false);
   await records.flush();
   limitFiles("unlimited");
   expect(readAfterKill()).toEqual({ storedAt: 2, values: { a: "2", b: "1" } });
-  records.keep({ storedAt: 4, values: { b: "4" } });
+  expect(records.keep({ storedAt: 4, values: { b: "4" } })).toBe(true);
   expect(readAfterKill()).toEqual({ storedAt: 4, values: { a: "3", b: "4" } });
   await records.flush();
   failing.step = undefined;

@@ -64,7 +64,8 @@ export interface DesktopSessionBridge {
   readStoredAt(): StoredAt | null;
   /** That copy, also while another window is open; null when it is refused. It may be long, and the page waits for it. */
   readStoredRecords(): StoredRecords | null;
-  keepStoredRecords(changes: StoredRecords): Promise<void>;
+  /** Whether the disk has all that was kept until now. The next change takes along what it has refused. */
+  keepStoredRecords(changes: StoredRecords): Promise<boolean>;
   sandboxPairingRequired(): Promise<boolean>;
   prepareSandboxPairing(): Promise<void>;
 }

@@ -25,6 +25,16 @@ export interface StorageKeeper extends Pick<DesktopSessionBridge, "readStoredRec
 const OVERFLOW_CHANNEL = "nuvrel.storageOverflow";
 /** What one page has restored reaches the others up to a second later. */
 const RESTORED_MS = 10_000;
+/** A full disk may have room again before anybody writes on. */
+const KEEP_AGAIN_MS = 30_000;
+
+const diskFollowers = new Set<(isFull: boolean) => void>();
+
+/** Tells whether what this page has stored is on the disk, or only in the memory; returns what ends it. */
+export function followDisk(changed: (isFull: boolean) => void): () => void {
+  diskFollowers.add(changed);
+  return () => diskFollowers.delete(changed);
+}
 
 let ofThisPage: { storage: WindowStorage; overflow: OverflowingStorage } | undefined;
 
@@ -99,6 +109,7 @@ export function createKeptStorage(
   else if (keptAt !== null) recoverMissing(storage, keeper);
   const changes = new Map<string, string | null>();
   let isSending = false;
+  let keepingAgain: ReturnType<typeof setTimeout> | undefined;
   // Unless the main process has it all, what follows would build on something that isn't there. At first it has nothing,
   // while the storage may be that of an earlier version.
   if (keptAt !== null && (keptAt === 0 || keptAt !== readStoredAt(storage)))
@@ -117,8 +128,11 @@ export function createKeptStorage(
   async function send(isWhole: boolean): Promise<void> {
     const records = { storedAt: readStoredAt(storage), values: Object.fromEntries(changes), isWhole };
     changes.clear();
+    clearTimeout(keepingAgain);
     try {
-      await keeper!.keepStoredRecords(records);
+      const isKept = await keeper!.keepStoredRecords(records);
+      if (!isKept) keepingAgain = setTimeout(() => note(new Map()), KEEP_AGAIN_MS);
+      for (const follower of diskFollowers) follower(!isKept);
     } catch {
       return; // the application has ended
     }

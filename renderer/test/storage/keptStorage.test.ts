@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { StoredRecords } from "../../src/bridge/desktopBridge.js";
-import { createKeptStorage, isKept } from "../../src/storage/keptStorage.js";
+import { createKeptStorage, followDisk, isKept } from "../../src/storage/keptStorage.js";
 import { type OverflowChannel, withOverflow } from "../../src/storage/storageOverflow.js";
 import { listStorageKeys } from "../../src/storage/windowStorage.js";
 import { MemoryStorage } from "../support/memoryStorage.js";
@@ -16,6 +16,7 @@ const keeper = {
     const known = { ...(changes.isWhole ? {} : kept.values), ...changes.values };
     const values = Object.fromEntries(Object.entries(known).filter(([, text]) => text !== null));
     kept = { storedAt: changes.storedAt, values };
+    return true;
   },
 };
 const open = (browser: MemoryStorage, itsKeeper = keeper) =>
@@ -159,7 +160,7 @@ test("what lies with the main process alone is there again although that was kil
   const pins = "handwriting".repeat(10);
   open(browser).setItem("nuvrel.pins", pins);
   await delivered();
-  const killed = { ...keeper, keepStoredRecords: () => new Promise<void>(() => {}) };
+  const killed = { ...keeper, keepStoredRecords: () => new Promise<boolean>(() => {}) };
   open(browser, killed).setItem("nuvrel.journal", "a letter");
   expect(open(browser).getItem("nuvrel.pins")).toBe(pins);
   await delivered();
@@ -173,7 +174,7 @@ test("a journal that lay with a killed main process alone comes back with the pi
   const storage = open(browser);
   for (const [key, text] of Object.entries(earlier)) storage.setItem(key, text);
   await delivered();
-  const killed = open(browser, { ...keeper, keepStoredRecords: () => new Promise<void>(() => {}) });
+  const killed = open(browser, { ...keeper, keepStoredRecords: () => new Promise<boolean>(() => {}) });
   killed.setItem("nuvrel.documentPins.2", "pins");
   killed.setItem("nuvrel.documentJournal", "names 2, ".repeat(10));
   killed.removeItem("nuvrel.documentPins.1");
@@ -210,4 +211,23 @@ test("secrets of earlier versions and what isn't ours stay in the window; a burs
     { storedAt: expect.any(Number), values: { "nuvrel.journal": "abc" }, isWhole: false },
   ]);
   expect(JSON.stringify(kept)).not.toContain("secret");
+});
+
+test("what a full disk has refused is kept as soon as there is room, also when nobody writes on, and the window hears of both", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  let isFull = true;
+  const told: boolean[] = [];
+  const stopFollowing = followDisk((full) => told.push(full));
+  const keepStoredRecords = async (changes: StoredRecords) => {
+    await keeper.keepStoredRecords(changes);
+    return !isFull;
+  };
+  open(new MemoryStorage(), { ...keeper, keepStoredRecords }).setItem("nuvrel.journal", "hello");
+  await delivered();
+  isFull = false;
+  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(told).toEqual([true, false]);
+  stopFollowing();
+  vi.useRealTimers();
 });

@@ -52,6 +52,7 @@ export class DesktopWindow {
       loadIdentity: async () => IDENTITY,
       loadProfile: async () => ({}) as LocalSecureProfile,
       followStorage: this.#view.followStorage,
+      followDisk: () => () => {},
       joinChannel: this.#view.joinChannel,
       speakAs: (window, ...request) => this.desktop.locks[window].request(...request),
       animation: { now: clock.now, request: (draw) => clock.after(16, () => draw(clock.now())) },
@@ -138,6 +139,7 @@ export class Desktop {
       const known = { ...(isWhole ? {} : this.#records.values), ...values };
       const left = Object.entries(known).filter(([, text]) => text !== null);
       this.#records = { storedAt, values: Object.fromEntries(left) };
+      return true;
     },
   };
   readonly main: DesktopWindow;

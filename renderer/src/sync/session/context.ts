@@ -16,7 +16,7 @@ import type { WindowIdentity } from "./windowIdentity.js";
 export type OutgoingMessage = WithoutEnvelope<ClientMessage>;
 
 /** What the user has to know until it's over. */
-export type Trouble = "storage" | "sharing" | "refusal" | "connection" | "message";
+export type Trouble = "disk" | "storage" | "sharing" | "refusal" | "connection" | "message";
 
 /**
  * One window's session, on which all its operations work: what it knows, and the ways out of it. The operations

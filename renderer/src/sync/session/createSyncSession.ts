@@ -7,6 +7,7 @@ import type { SyncSessionOperations, SyncSessionOptions, SyncSessionState } from
 import { followDeviceName, renameDevice, withConnectedDevices } from "./devices.js";
 import type { SessionEnvironment } from "./environment.js";
 import { cancelManualPairing, decideManualPairing, joinGroup } from "./joining.js";
+import { watchDisk } from "./journal.js";
 import * as operations from "./operations.js";
 import { followOtherWindow } from "./otherWindow.js";
 import { stopPlayback } from "./playback.js";
@@ -86,6 +87,7 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
     },
     open() {
       const stopFollowing = followOtherWindow(context);
+      const stopWatching = watchDisk(context);
       const stopLoading = loadRelayInfo(context);
       disconnect = connect(context);
       return () => {
@@ -93,6 +95,7 @@ export function createSyncSession(options: SyncSessionOptions, environment: Sess
         disconnect = undefined;
         stopPairing(context);
         stopFollowing();
+        stopWatching();
         stopLoading();
         stopPlayback(context);
       };

@@ -7,7 +7,7 @@ import type { MediaAccess } from "../../media/mediaAccess.js";
 import { windowMedia } from "../../media/windowMedia.js";
 import { createRoomRelocation } from "../../relocation/createRoomRelocation.js";
 import type { RoomRelocation } from "../../relocation/relocation.js";
-import { followWindowStorage, openWindowStorage } from "../../storage/keptStorage.js";
+import { followDisk, followWindowStorage, openWindowStorage } from "../../storage/keptStorage.js";
 import { DOCUMENT_JOURNAL_CHANNEL, MAIN_WINDOW_LOCK, PIN_BOARD_LOCK } from "../../storage/storageKeys.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
 import { type OpenRelaySocket, openRelaySocket, type RelaySocket } from "../connection/relaySocket.js";
@@ -44,6 +44,8 @@ export interface SessionEnvironment {
   loadProfile(code: string): Promise<LocalSecureProfile>;
   /** Tells which key the other window has changed, or null for many; returns what ends it. */
   followStorage(changed: (key: string | null) => void): () => void;
+  /** Tells whether what is stored is on the disk, or only in the memory; returns what ends it. */
+  followDisk(changed: (isFull: boolean) => void): () => void;
   /** Null where pages can't talk to each other. */
   joinChannel(receive: (message: unknown) => void): WindowChannel | null;
   /**
@@ -96,6 +98,7 @@ export const createWindowEnvironment = (
   loadIdentity: () => loadDesktopIdentity(),
   loadProfile: loadLocalSecureProfile,
   followStorage: followWindowStorage,
+  followDisk,
   joinChannel(receive) {
     if (typeof BroadcastChannel === "undefined") return null;
     const channel = new BroadcastChannel(DOCUMENT_JOURNAL_CHANNEL);

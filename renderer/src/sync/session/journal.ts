@@ -9,6 +9,13 @@ import { showTrouble } from "./troubles.js";
 const NOT_STORED =
   "Storage is full. Keep Vantorel open until it’s connected, or your latest changes will be lost.";
 
+const DISK_FULL =
+  "Storage is full. Free some space and keep Vantorel open, or your latest changes will be lost.";
+
+/** Tells the user of a full disk for as long as it is; returns what ends it. */
+export const watchDisk = (context: SessionContext): (() => void) =>
+  context.environment.followDisk((isFull) => showTrouble(context, "disk", isFull ? DISK_FULL : null));
+
 /** The answer to a letter comes within that, and the other window hears of the storage itself. */
 const ANNOUNCE_WITHIN_MS = 50;
 

@@ -1,7 +1,14 @@
 import type { SessionContext, Trouble } from "./context.js";
 
 /** The windows show one at a time. */
-const MOST_URGENT_FIRST: readonly Trouble[] = ["storage", "sharing", "refusal", "connection", "message"];
+const MOST_URGENT_FIRST: readonly Trouble[] = [
+  "disk",
+  "storage",
+  "sharing",
+  "refusal",
+  "connection",
+  "message",
+];
 
 /** Milliseconds; what only happened, and doesn't last, can be read in that time. */
 const READ_WITHIN_MS = 10_000;

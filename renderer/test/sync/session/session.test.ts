@@ -648,6 +648,20 @@ test("what comes back to the history is there, and what leaves it is gone, thoug
   window.storage.setItem = setItem;
 });
 
+test("the user reads of a full disk for as long as it is full", () => {
+  let tell = (_isFull: boolean) => {};
+  const alone = new TestWindow({ enabled: false }, undefined, undefined, {
+    followDisk(changed) {
+      tell = changed;
+      return () => {};
+    },
+  });
+  tell(true);
+  expect(alone.state.error).toMatch("Storage is full. Free some space");
+  tell(false);
+  expect(alone.state.error).toBeNull();
+});
+
 test("a window is without sync while it wants none, and has it as soon as it does", async () => {
   await window.connect({ document: room("text") });
   window.session.setOptions({ enabled: false });

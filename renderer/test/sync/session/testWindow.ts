@@ -54,6 +54,7 @@ export class TestWindow {
       }),
       loadProfile: async () => ({}) as never,
       followStorage: () => () => {},
+      followDisk: () => () => {},
       joinChannel: (): WindowChannel => ({ post() {}, close() {} }),
       speakAs: (window, _manner, granted) => {
         // Beside a pin board, the main window lives.

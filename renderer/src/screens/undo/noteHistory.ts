@@ -11,6 +11,7 @@ import {
   holdsRuns,
   keepAll,
   MAX_EDIT_HISTORY_ENTRIES,
+  MEDIA_PLACEHOLDER,
   type NuvrelNote,
   type RepeatedNoteChange,
   rememberEach,
@@ -121,7 +122,7 @@ function findKeystroke({
     ? before.text.substr(selectionAfter.end, -growth)
     : localAfter.text.slice(start, selectionAfter.end);
   const isAll = isDeleted || growth === letter.length - (end - start);
-  return isAll && [...letter].length === 1 ? { letter, isDeleted } : {};
+  return isAll && [...letter].length === 1 && letter !== MEDIA_PLACEHOLDER ? { letter, isDeleted } : {};
 }
 
 /**

@@ -1,4 +1,4 @@
-import { caretAt } from "@vantorel/protocol";
+import { caretAt, MEDIA_PLACEHOLDER } from "@vantorel/protocol";
 import { expect, it } from "vitest";
 import { pasteIntoNote } from "../../../src/editors/index.js";
 import { clearNote } from "../../../src/screens/content/noteChanges.js";
@@ -228,6 +228,15 @@ it("a word is one step, and however much is written after it, no text that someb
   for (let letter = 0; letter < 200; letter++) cleared.receive((note) => write(note.text.length, "x")(note));
   for (let step = 0; step < 200; step++) cleared.editing.undo();
   expect(cleared.note.text).toBe("The shared note");
+});
+
+it("a picture and the words behind it are steps of their own", () => {
+  const opened = openEditing();
+  const record = { kind: "editing", selectionBefore: caretAt(0), selectionAfter: caretAt(1) } as const;
+  opened.change(insertPicture("picture", 0), record);
+  for (const letter of "tea") opened.type(letter);
+  opened.editing.undo();
+  expect(contentOf(opened.note)).toMatchObject({ text: MEDIA_PLACEHOLDER, attachments: ["picture@0"] });
 });
 
 it.each([

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { type FileSystem, LineLog, realFileSystem, replaceFile } from "@vantorel/files";
+import { type FileSystem, LineLog, readLines, realFileSystem, replaceFile } from "@vantorel/files";
 import { isRecord, isWholeNumber } from "@vantorel/protocol";
 import type { StoredRecords } from "@vantorel/renderer/bridge/desktopBridge";
 import { STORED_CHANGES_FILE_NAME, STORED_RECORDS_FILE_NAME } from "./dataFiles.js";
@@ -50,7 +50,7 @@ export class WindowRecords {
     const saved = parseRecords(readText(this.#path));
     if (saved) this.#take(saved);
     this.#count = saved?.count ?? 0;
-    for (const line of readText(this.#log.path)?.split("\n") ?? []) {
+    for (const line of readLines(readText(this.#log.path) ?? "")) {
       const changes = parseRecords(line);
       if (changes?.count !== this.#count + 1) continue;
       this.#take(changes);

@@ -13,6 +13,7 @@ import {
   writeSync,
 } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
+import { crc32 } from "node:zlib";
 import { type FileSystem, realFileSystem, syncFolderOf } from "./fileSystem.js";
 import { PRIVATE_FILE_MODE, temporaryPath } from "./writeFile.js";
 
@@ -20,6 +21,14 @@ import { PRIVATE_FILE_MODE, temporaryPath } from "./writeFile.js";
 const RESERVE_BYTES = 512 * 1024;
 
 const createBlanks = (length: number) => Buffer.alloc(length, " ");
+
+/** Those of a log's text that are whole. Where earlier lines were, a power cut may leave one that is made of parts of two. */
+export const readLines = (text: string): string[] =>
+  text.split("\n").flatMap((written) => {
+    const [line = "", sum] = written.trimEnd().split("\t");
+    // Earlier versions wrote no sum.
+    return line !== "" && (sum === undefined || sum === `${crc32(line)}`) ? line : [];
+  });
 
 /**
  * What has changed since another file was written, in lines. A line outlives the process at once, and a power cut as soon as it is
@@ -53,12 +62,12 @@ export class LineLog {
     return this.#length;
   }
 
-  /** Throws when the disk doesn't take all of it. */
-  append(line: string): void {
+  /** Throws when the disk doesn't take all of it. A line may hold neither breaks nor tabs, as JSON never does. */
+  append(...lines: readonly string[]): void {
     const file = this.#open();
     const { length } = this;
     // The break comes first: so a line that was cut off doesn't spoil this one.
-    const text = Buffer.from(`\n${line}`);
+    const text = Buffer.from(lines.map((line) => `\n${line}\t${crc32(line)}`).join(""));
     let written = 0;
     try {
       // A disk that is nearly full takes a part and says nothing. With the rest it tells the reason.

@@ -4,24 +4,43 @@ import { temporaryFolder } from "@vantorel/testing";
 import { limitFiles } from "@vantorel/testing/limitFiles";
 import { expect, test } from "vitest";
 import { realFileSystem } from "../src/fileSystem.js";
-import { LineLog } from "../src/lineLog.js";
+import { LineLog, readLines } from "../src/lineLog.js";
 
 test("what has come since the other file was written stays, and a full disk keeps all without rubbish", async () => {
   const folder = await temporaryFolder();
   const log = new LineLog(join(folder.path, "log"));
-  const read = async () => (await readFile(log.path, "utf8")).trimEnd();
+  const read = async () => readLines(await readFile(log.path, "utf8"));
   log.append("one");
   const { length } = log;
   log.append("two");
   limitFiles(2);
   await expect(log.dropUntil(length)).rejects.toThrow("EFBIG");
   limitFiles("unlimited");
-  expect([await readdir(folder.path), await read()]).toEqual([["log"], "\none\ntwo"]);
+  expect([await readdir(folder.path), await read()]).toEqual([["log"], ["one", "two"]]);
   await log.dropUntil(length);
   log.append("three");
-  expect(await read()).toBe("\ntwo\nthree");
+  expect(await read()).toEqual(["two", "three"]);
   await log.dropUntil(log.length);
-  expect(await read()).toBe("");
+  expect(await read()).toEqual([]);
+  await log.close();
+  await folder.remove();
+});
+
+test("a line counts only whole: a power cut may leave a part of it where an earlier one was", async () => {
+  const folder = await temporaryFolder();
+  const log = new LineLog(join(folder.path, "log"));
+  const [earlier, later] = ["Milk", "Eggs"].map((text) => JSON.stringify({ text: text.repeat(100) })) as [
+    string,
+    string,
+  ];
+  log.append(earlier);
+  const before = await readFile(log.path, "utf8");
+  await log.dropUntil(log.length);
+  log.append(later);
+  const after = await readFile(log.path, "utf8");
+  expect(readLines(after)).toEqual([later]);
+  expect(readLines(after.slice(0, 200) + before.slice(200))).toEqual([]);
+  expect(readLines(`\n${earlier}`), "as earlier versions wrote it").toEqual([earlier]);
   await log.close();
   await folder.remove();
 });
@@ -51,7 +70,7 @@ test("the file isn't replaced as long as it is open, which Windows refuses", asy
       const close = file.close.bind(file);
       file.close = async () => {
         await close();
-        if (name === path) found.push((await readFile(path, "utf8")).trimEnd());
+        if (name === path) found.push(readLines(await readFile(path, "utf8")).join());
       };
       return file;
     },
@@ -62,7 +81,7 @@ test("the file isn't replaced as long as it is open, which Windows refuses", asy
   const dropped = log.dropUntil(length);
   log.append("two");
   await dropped;
-  expect([...found, (await readFile(path, "utf8")).trimEnd()]).toEqual(["\none\ntwo", "\ntwo"]);
+  expect([...found, readLines(await readFile(path, "utf8")).join()]).toEqual(["one,two", "two"]);
   await log.close();
   await folder.remove();
 });

@@ -1,3 +1,4 @@
+import { readLines } from "@vantorel/files";
 import { applyDifference, findDifference } from "@vantorel/protocol";
 import { createTextHistory } from "../merging/textHistory.js";
 import type { RelayRoom, Rooms } from "../model/room.js";
@@ -59,7 +60,7 @@ export function followLog(
   const stored = new Map(told);
   let last = lastChange;
   let isTorn = false;
-  for (const line of log.split("\n").filter((text) => text !== ""))
+  for (const line of readLines(log))
     try {
       const change = JSON.parse(line);
       const { after, name, rooms: changed = [change] } = change;

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { readLines } from "@vantorel/files";
 import { findNewNoteId, type LiveDocument, type NuvrelNote, type RelayMessage } from "@vantorel/protocol";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -75,7 +76,7 @@ test.each(CHANGES)("%s is on the disk when clients hear of it", (_, change) => {
     const disk = readdirSync(stateFolder)
       .map((name) => readFileSync(join(stateFolder, name), "utf8"))
       .join();
-    const [told] = JSON.parse(disk.slice(disk.lastIndexOf("\n"))).rooms;
+    const [told] = JSON.parse(readLines(disk).at(-1)!).rooms;
     for (const name of ["document", "group", "autoDeletedNotes"] as const)
       if (name in message) {
         heard.push([name, (message as Record<string, unknown>)[name]]);
@@ -101,8 +102,7 @@ test("the disk isn't told of all deletions and restored pins again with each let
     updateDocument(request, { type: "document:update", document } as MessageOf<"document:update">);
     noteChanges();
   }
-  const [first, second] = readFileSync(join(folder.path, "state", "relay.json.changes"), "utf8")
-    .split("\n")
+  const [first, second] = readLines(readFileSync(join(folder.path, "state", "relay.json.changes"), "utf8"))
     .slice(-2)
     .map((line) => Object.keys(JSON.parse(line).rooms[0]));
   expect(first).toEqual(expect.arrayContaining(["deletedPinIds", "protectedRestoredPins"]));

@@ -112,7 +112,7 @@ test("a nearly full disk tells why it doesn't take a change, and takes the next 
   limitFiles(size + 10);
   room.lastActiveAt++;
   expect(log.note(rooms)).toMatchObject({ code: "EFBIG" });
-  limitFiles(size + 150);
+  limitFiles(size + 250);
   room.lastActiveAt++;
   const failure = log.note(rooms);
   limitFiles("unlimited");

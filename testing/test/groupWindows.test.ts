@@ -95,11 +95,51 @@ test("pins that windows delete by the id from before a pairing are gone on all c
   expect(history.sort()).toEqual(["Oat", "Rye"]);
 });
 
+test.each(["cut off", "removed"])(
+  "of many pins that others have deleted, those in which a computer has written that was %s are there when it is back",
+  async (way) => {
+    const pair = async () => {
+      const { pairingCode } = await one.bridge.mesh.host("654321");
+      await two.bridge.mesh.join({ pairingCode });
+    };
+    const deletePins = (...texts: string[]) => {
+      for (const pin of one.document.pins.filter(({ text }) => texts.includes(text)))
+        createWindowAuthor(one.window).deletePin(pin, clock.now());
+    };
+    await pair();
+    // More than the history holds.
+    const texts = Array.from("abcdefghijklmn");
+    for (const text of ["seen", ...texts]) one.savePin(text);
+    await comeToRest(one, two);
+    one.network.setOnline(two.deviceId, false);
+    if (way === "removed") {
+      await comeToRest(one, two);
+      await Promise.all([one.bridge.node.remove(two.deviceId), comeToRest(one, two)]);
+      await Promise.all([two.bridge.node.remove(one.deviceId), comeToRest(one, two)]);
+      for (const { window } of [one, two]) window.operations.setEditing(true);
+      await comeToRest(one, two);
+    }
+    for (const text of texts) two.write(text, "!");
+    deletePins("seen", ...texts);
+    await comeToRest(one, two);
+    expect([one.texts, two.texts.length]).toEqual([[], 15]);
+
+    one.network.setOnline(two.deviceId, true);
+    if (way === "removed") await pair();
+    await comeToRest(one, two);
+    const written = texts.map((text) => `${text}!`);
+    expect([one.texts, two.texts]).toEqual([written, written]);
+    deletePins(...written);
+    await comeToRest(one, two);
+    expect([one.texts, two.texts]).toEqual([[], []]);
+  },
+);
+
 test.each([
   [false, false, ["Milk", "Tea"]],
   [true, false, ["Milk", "Tea"]],
   [false, true, ["Milk", "Tea"]],
-  [false, true, ["Milk", "Milk, eggs", "Tea"]],
+  [false, true, ["Milk, eggs", "Tea"]],
 ])(
   "a note that one saves while another computer's timer clears it is a pin with all of its text (heard of first: %s, restored there: %s): %j",
   async (isLate, isRestored, texts) => {

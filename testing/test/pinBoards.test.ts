@@ -145,9 +145,8 @@ test("two boards and a phone change the same pins at once: all of it arrives, an
     return { ...document, pins };
   });
   await comeToRest();
-  expectEverywhere(["desk list laptop", "song", "song phone"]);
-  const filed = phone.client!.history.map(({ note }) => note.text);
-  expect(filed, "written where another deleted").toEqual(["plan!"]);
+  expectEverywhere(["desk list laptop", "plan!", "song", "song phone"]);
+  expect(phone.client!.history, "written where another deleted").toEqual([]);
   expect(desk.placeOf("list")!.left).toBe(places.desk.left + 50);
   expect(laptop.placeOf("list")!.left).toBe(places.laptop.left - 70);
 
@@ -160,10 +159,10 @@ test("two boards and a phone change the same pins at once: all of it arrives, an
   redoBoardChange(desk.board);
   undoBoardChange(laptop.board);
   await comeToRest();
-  expectEverywhere(["desk list", "plan!", "song phone"]);
+  expectEverywhere(["desk list laptop", "plan", "song phone"]);
 });
 
-test("a pin that was deleted without a connection is in the history once, with what another wrote in it, and not after an undo", async () => {
+test("a pin that was deleted without a connection stays while another writes in it, and is there once after an undo", async () => {
   await pinOnDesk("plan");
   const { main, board } = desk.desktop;
   for (const window of [main, board]) window.cut();
@@ -171,7 +170,8 @@ test("a pin that was deleted without a connection is in the history once, with w
   deletePins(desk.board, [desk.find("plan").id]);
   await comeToRest();
   const listHistory = () => phone.client!.history.map(({ note }) => note.text);
-  expect(listHistory()).toEqual(["plan!"]);
+  expect(listHistory()).toEqual([]);
+  expectEverywhere(["plan!"]);
   undoBoardChange(desk.board);
   await comeToRest();
   expect(listHistory()).toEqual([]);

@@ -1,9 +1,10 @@
 import {
-  addsContent,
   applyPinTombstones,
   archiveHomelessNotes,
   createNoteFinder,
   deepEqualSameKeys,
+  findNewNoteId,
+  findNote,
   findRenames,
   hasNuvrelNoteContent,
   haveCommonLetters,
@@ -13,6 +14,7 @@ import {
   type Letters,
   type LiveDocument,
   type NoteJoins,
+  type NoteRenames,
   type NuvrelNote,
   reconcileStaleDocument,
   reconcileUnknownStaleDocument,
@@ -28,6 +30,7 @@ import {
   mapGroupDocumentImportedId,
 } from "@vantorel/protocol/group";
 import { type JoinTexts, joinContinuedNotes } from "../merging/continuedNotes.js";
+import { isCleared, isUnread } from "../merging/noteRenames.js";
 import { hasSameText, haveOwnNames } from "../merging/textHistory.js";
 import type { GroupRoom } from "../model/group.js";
 import { joinHistories } from "./leftOut.js";
@@ -68,18 +71,25 @@ const hasSameIds = (left: readonly string[], right: readonly string[]): boolean 
  * when both don't fit into one document.
  */
 export function joinRoomContent(
-  group: RoomContent,
+  shown: RoomContent,
   changed: RoomContent,
   origin: RoomContent | null,
 ): RoomContent | null {
-  const { room, base } = shareLiveNote(group, changed, origin);
-  const deletedPinIds = new Set([...group.deletedPinIds, ...room.deletedPinIds]);
+  const shared = shareLiveNote(shown, changed, origin);
+  const deletedPinIds = new Set([...shown.deletedPinIds, ...changed.deletedPinIds]);
+  const unread = shared.base ? findUnreadNotes([shared.room, shown], shared.base, deletedPinIds) : [];
+  // What the timer has cleared is in the history.
+  const cleared = unread.filter(({ id }) => isCleared([...shown.history, ...changed.history], id));
+  const kept = unread.filter((note) => !cleared.includes(note)).map(({ id }) => id);
+  const renames = findRenames(kept, (id) => findNewNoteId(id, (next) => !deletedPinIds.has(next)));
+  const [group, room] = [renameSide(shown, renames), renameSide(shared.room, renames)];
+  const base = shared.base && renameSide(shared.base, renames);
   const current = applyPinTombstones(group.document, deletedPinIds);
   const homeless: NuvrelNote[] = [];
   const letters = new Map<string, Letters>();
   const joinKnownTexts: JoinTexts = (notes) => {
     const { base, current, incoming } = notes;
-    const [ours, theirs] = [group, changed].map((side) => side.letters?.get(current.id));
+    const [ours, theirs] = [group, room].map((side) => side.letters?.get(current.id));
     if (!ours || theirs?.runs.length !== incoming.text.length) return undefined;
     if (base.text !== "" && !haveCommonLetters(ours, theirs)) return undefined;
     const joined = joinNoteVersions([current, ours], [incoming, { ...theirs, ground: ours.ground }]);
@@ -107,18 +117,22 @@ export function joinRoomContent(
     version: Math.max(group.document.version, room.document.version),
   };
   if (!isValidLiveDocument(document)) return null;
-  // Either side may have written in a note that the other one deleted, or the timer cleared there.
-  for (const side of [room, group])
-    if (base) homeless.push(...findUnseenByDeletion(side.document, base.document, document, deletedPinIds));
+  homeless.push(...cleared.filter(({ id }) => !findNote(document, id)));
 
   const history = joinHistories(group.history, base?.history ?? [], room.history);
   return {
     document,
     history: [...archiveHomelessNotes(history, homeless)],
     deletedPinIds: [...deletedPinIds],
-    letters: new Map([...lettersOf(document, changed), ...lettersOf(document, group), ...letters]),
+    letters: new Map([...lettersOf(document, room), ...lettersOf(document, group), ...letters]),
   };
 }
+
+const renameSide = ({ letters, ...side }: RoomContent, renames: NoteRenames): RoomContent => ({
+  ...side,
+  document: renameNotes(side.document, renames),
+  ...(letters && { letters: renameKeys(letters, renames) }),
+});
 
 /** The letters of the notes that a document has with the same text. */
 function lettersOf({ live, pins }: LiveDocument, { document, letters }: RoomContent): [string, Letters][] {
@@ -129,23 +143,17 @@ function lettersOf({ live, pins }: LiveDocument, { document, letters }: RoomCont
   });
 }
 
-/** What people wrote in notes that were deleted meanwhile by somebody who hadn't seen it. */
-function findUnseenByDeletion(
-  written: LiveDocument,
-  base: LiveDocument,
-  joined: LiveDocument,
+/** The notes in which one side has written, and which the other one has deleted without having seen that. */
+function findUnreadNotes(
+  sides: readonly RoomContent[],
+  { document: base }: RoomContent,
   deletedPinIds: ReadonlySet<string>,
 ): NuvrelNote[] {
-  const notesOf = ({ live, pins }: LiveDocument) => [live, ...pins];
-  return notesOf(written).filter(
-    (note) =>
-      deletedPinIds.has(note.id) &&
-      !notesOf(joined).some(({ id }) => id === note.id) &&
-      addsContent(
-        note,
-        notesOf(base).filter(({ id }) => id === note.id),
-      ),
-  );
+  const history = sides.flatMap((side) => side.history);
+  return sides
+    .flatMap(({ document: { live, pins } }) => [live, ...pins])
+    .filter(({ id }) => deletedPinIds.has(id))
+    .filter((note) => isUnread(note, findNote(base, note.id), history));
 }
 
 /**

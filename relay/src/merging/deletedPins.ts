@@ -5,7 +5,9 @@ import {
   createContentEntryId,
   createManualDeleteHistoryEntry,
   detachHomelessNote,
+  findNote,
   type LiveDocument,
+  type NoteRenames,
   type NuvrelNote,
   type RoomDocumentState,
 } from "@vantorel/protocol";
@@ -23,29 +25,21 @@ interface Change {
   homeless: readonly NuvrelNote[];
 }
 
-/** A version of a note that has no place in the next document. */
-interface HomelessVersion {
-  note: NuvrelNote;
-  /** What whoever deleted the note had seen of it. */
-  seen: readonly NuvrelNote[];
-}
-
 /**
- * A deleted pin stays deleted, also while another device is writing in it. What was written there, unseen by who
- * deleted the pin, goes into the history; so does what no pin can hold. Returns the room's history with it, or the same
- * list.
+ * The room's history with what has no place in the next document, or the same list: what no pin can hold, and what a client has in
+ * deleted pins of which nobody knows any more whether it is new.
  */
-export function archiveUnseenContent(
+export function archiveHomelessContent(
   room: Pick<RoomDocumentState, "autoDeletedNotes" | "consumedHistoryIds">,
   change: Change,
   now: number,
 ): AutoDeletedNote[] {
-  const { base, next } = change;
+  const { base, homeless, next } = change;
   let history = room.autoDeletedNotes;
-  for (const { note, seen } of findHomelessVersions(change)) {
+  // Their own notes live on.
+  for (const note of [...(base ? [] : findDeletedNotes(change)), ...homeless.map(detachHomelessNote)]) {
     const archived = history.map((entry) => entry.note).filter(({ id }) => id === note.id);
-    const known = [...seen, ...findCopies(note, next), ...archived];
-    if (!addsContent(note, known)) continue;
+    if (!addsContent(note, [findNote(next, note.id), ...archived])) continue;
     const id = createContentEntryId(note);
     if (room.consumedHistoryIds.has(id)) continue;
     // Without a base it may be a copy that is merely old. Then it mustn't push newer entries out.
@@ -59,36 +53,22 @@ export function archiveUnseenContent(
   return history;
 }
 
-function findHomelessVersions({
-  current,
-  incoming,
-  base,
-  next,
-  deletedPinIds,
-  homeless,
-}: Change): HomelessVersion[] {
-  const isDeleted = ({ id }: NuvrelNote) => deletedPinIds.has(id);
-  // While somebody types, all have the same list.
-  const findDeleted = (pins: readonly NuvrelNote[]) => (pins === next.pins ? [] : pins.filter(isDeleted));
-  const ours = findDeleted(current.pins).map((note) => {
-    // Who sends a document without a pin of its base has seen what that pin held.
-    const isStillTheirs = findCopies(note, incoming).length > 0;
-    return { note, seen: isStillTheirs ? [] : findCopies(note, base) };
-  });
-  const theirs = findDeleted(incoming.pins);
-  // What is still their live note may have been saved here, and deleted. Ours keeps its id when the timer has emptied it.
-  if (isDeleted(incoming.live) && (!base || incoming.live.id !== current.live.id))
-    theirs.unshift(incoming.live);
-  return [
-    ...ours,
-    ...theirs.map((note) => ({ note, seen: findCopies(note, base) })),
-    // Their own notes live on.
-    ...homeless.map((note) => ({ note: detachHomelessNote(note), seen: [] })),
-  ];
-}
+const findDeletedNotes = ({ current, incoming, deletedPinIds }: Change): NuvrelNote[] =>
+  [...current.pins, incoming.live, ...incoming.pins].filter(({ id }) => deletedPinIds.has(id));
 
-const findCopies = ({ id }: NuvrelNote, document?: LiveDocument): NuvrelNote[] =>
-  document ? [document.live, ...document.pins].filter((note) => note.id === id) : [];
+/** The history without pins that stay on the board under other ids, as others were writing in them. */
+export function dropKeptPins(
+  history: AutoDeletedNote[],
+  renames: NoteRenames,
+  next: LiveDocument,
+): AutoDeletedNote[] {
+  const isKept = ({ note, deletionReason }: AutoDeletedNote) => {
+    const id = renames.get(note.id);
+    const pin = id !== undefined && deletionReason === "manual" && findNote(next, id);
+    return pin && !addsContent(note, [pin]);
+  };
+  return history.some(isKept) ? history.filter((entry) => !isKept(entry)) : history;
+}
 
 /**
  * Two devices may clear the same note at the same time, one of them with words that nobody else has. Their entries have

@@ -14,7 +14,7 @@ import {
   renameKeys,
   renameNotes,
 } from "@vantorel/protocol";
-import { findNoteRenames } from "./noteRenames.js";
+import { findNoteRenames, findUnreadNotes } from "./noteRenames.js";
 import type { BaseLetters, MergingInput, MergingRoom } from "./submissions.js";
 import { renameTexts, type TextHistory } from "./textHistory.js";
 
@@ -71,9 +71,12 @@ export function findBase({ room, message, last }: MergingInput): StartedSubmissi
   const incoming = renameNotes(sent, renames);
   const submitted = applyPinTombstones(incoming, deletedPinIds);
   const dropped = base ? findDroppedPins(room, base, submitted) : [];
-  const current = renameNotes(room.document, renames);
+  const allDeleted = dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds;
+  const unread = base ? findUnreadNotes(room, room.document, incoming, base, allDeleted) : NO_RENAMES;
+  const roomRenames = unread.size > 0 ? new Map([...renames, ...unread]) : renames;
+  const current = renameNotes(room.document, roomRenames);
   // Also of notes that are gone: the client goes on in the one that has taken their place.
-  const textHistory = renameTexts(room.textHistory, room.document, renames, room.document.version + 1);
+  const textHistory = renameTexts(room.textHistory, room.document, roomRenames, room.document.version + 1);
   const letters = [...(unanswered?.letters ?? []), ...missing.map(({ id }) => [id, null] as const)];
   return {
     current,
@@ -86,9 +89,9 @@ export function findBase({ room, message, last }: MergingInput): StartedSubmissi
       originVersion: unanswered?.originVersion ?? base?.version ?? -1,
     },
     textHistory,
-    renames,
+    renames: roomRenames,
     clientRenames: composeRenames(ownIds, renames),
-    deletedPinIds: dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds,
+    deletedPinIds: allDeleted,
     recovered,
   };
 }

@@ -22,8 +22,10 @@ export const findNoteRenames = (
   incoming: LiveDocument,
   base: LiveDocument | undefined,
   deletedPinIds: ReadonlySet<string>,
-): NoteRenames =>
-  new Map([...findSameLiveNote(room, incoming, base), ...findReusedIds(room, incoming, base, deletedPinIds)]);
+): NoteRenames => {
+  const continued = findSameLiveNote(room, incoming, base);
+  return new Map([...continued, ...findReusedIds(room, incoming, base, deletedPinIds, continued)]);
+};
 
 /**
  * When two devices save the same live note at once, each begins a new one, and people go on writing there. There is only
@@ -78,6 +80,7 @@ function findReusedIds(
   incoming: LiveDocument,
   base: LiveDocument | undefined,
   deletedPinIds: ReadonlySet<string>,
+  continued: NoteRenames,
 ): NoteRenames {
   const renames = new Map<string, string>();
   for (const note of [incoming.live, ...incoming.pins]) {
@@ -91,16 +94,46 @@ function findReusedIds(
       (next) => !taken.has(next) && !others.some((document) => findNote(document, next)),
     );
     const isSavedByOthers = findNote(current, id) !== undefined;
-    // Who saves the live note wants to keep it. A pin that was deleted by hand stays deleted, whatever others were writing in it.
+    // Who saves the live note wants to keep it.
+    const isSaved =
+      note !== incoming.live &&
+      (known ? known === current.live : base?.live.id === note.id && isCleared(autoDeletedNotes, note.id));
+    // Nobody deletes what he hasn't seen. The live note keeps its id when the timer has emptied it.
     const isKept = () =>
       base !== undefined &&
-      isCleared(autoDeletedNotes, note.id) &&
-      (base.live.id === note.id ||
-        addsContent(note, [findNote(base, note.id), ...findArchived(autoDeletedNotes, note.id)]));
-    const isSaved = note !== incoming.live && (known ? known === current.live : isKept());
-    if (isSavedByOthers || (isSaved && hasNuvrelNoteContent(note))) renames.set(note.id, id);
+      known !== current.live &&
+      !continued.has(note.id) &&
+      isUnread(note, findNote(base, note.id), autoDeletedNotes);
+    if (isSavedByOthers || (hasNuvrelNoteContent(note) && (isSaved || isKept()))) renames.set(note.id, id);
   }
   return renames;
+}
+
+/** Whether a deleted note has something that whoever deleted it hadn't seen, and that the history lacks. */
+export const isUnread = (
+  note: NuvrelNote,
+  seen: NuvrelNote | undefined,
+  history: readonly AutoDeletedNote[],
+) => addsContent(note, [seen, ...findArchived(history, note.id)]);
+
+/**
+ * The room's notes that a submission deletes, though others have written in them what its author hasn't seen. They stay, under the
+ * next id: their own counts as deleted.
+ */
+export function findUnreadNotes(
+  { autoDeletedNotes }: MergingRoom,
+  { live, pins }: LiveDocument,
+  incoming: LiveDocument,
+  base: LiveDocument,
+  deletedPinIds: ReadonlySet<string>,
+): NoteRenames {
+  if (pins === incoming.pins && live.id === incoming.live.id) return new Map();
+  const unread = [live, ...pins].filter((note) => {
+    const seen = deletedPinIds.has(note.id) && !findNote(incoming, note.id) && findNote(base, note.id);
+    return seen && isUnread(note, seen, autoDeletedNotes);
+  });
+  const isFree = (id: string) => !deletedPinIds.has(id) && !findNote(incoming, id);
+  return new Map(unread.map(({ id }) => [id, findNewNoteId(id, isFree)]));
 }
 
 /** Whether the timer has cleared a note, as far as the history tells. */

@@ -23,7 +23,7 @@ import {
   trustPins,
 } from "@vantorel/protocol";
 import { joinContinuedNotes } from "./continuedNotes.js";
-import { archiveUnseenContent } from "./deletedPins.js";
+import { archiveHomelessContent, dropKeptPins } from "./deletedPins.js";
 import { findBase, type StartedSubmission } from "./findBase.js";
 import { fitIntoRoom } from "./fitIntoRoom.js";
 import { JoinedTexts, type SettledSubmission, type WritingPlace } from "./joinedTexts.js";
@@ -102,7 +102,7 @@ function mergeSubmission(
 function settleDocument(
   room: MergingRoom,
   message: DocumentUpdateMessage,
-  { current, incoming, base, deletedPinIds, recovered }: StartedSubmission,
+  { current, incoming, base, deletedPinIds, recovered, renames }: StartedSubmission,
   merged: LiveDocument,
   { homeless, leaveOut }: JoinedTexts,
   now: number,
@@ -119,7 +119,8 @@ function settleDocument(
     deletedPinIds = mergePinTombstonesStrict(deletedPinIds, healed.removedPinIds);
   next = fitIntoRoom(healed.document, current, leaveOut);
 
-  const history = archiveUnseenContent(room, { current, incoming, base, next, deletedPinIds, homeless }, now);
+  const change = { current, incoming, base, next, deletedPinIds, homeless };
+  const history = dropKeptPins(archiveHomelessContent(room, change, now), renames, next);
   // The live note, when it was saved and found no place: others would keep it where nobody sees it.
   const isLiveGone = homeless.length > 0 && !findNote(next, current.live.id);
   return {

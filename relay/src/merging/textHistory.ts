@@ -59,6 +59,9 @@ export interface KnownLetters {
 /** Far more than change while somebody is away for a moment. */
 const MAX_STEPS = 400;
 
+/** Notes that are deleted at once, and in which somebody may be writing. Thousands would push out the steps of all other texts. */
+const MAX_DELETED = 40;
+
 /** Of texts that have just come into the room: the same for the same document. */
 export const createTextHistory = rememberEach(
   ({ version }: LiveDocument): TextHistory => ({ since: version, letters: new Map(), steps: [] }),
@@ -147,12 +150,15 @@ export function followTexts(
   const ownRenames = new Map([...renames].filter(([id]) => isRenamed(id)));
   const renamed = renameTexts(history, former, ownRenames, version);
   const letters = new Map<string, Letters>();
-  const { live } = before;
-  const isGone = live.id !== after.live.id && !findNote(after, live.id);
+  const { live, pins } = before;
+  const findAfter = createNoteFinder(after);
+  const gone = (pins === after.pins ? [live] : [live, ...pins]).filter(
+    ({ id }, place) => !findAfter(id, place) && (place === 0 || renamed.letters.has(id)),
+  );
   // Whoever is writing there goes on in the next one. That may begin with a text of its own, which is a later step.
-  const added: TextStep[] = isGone
-    ? [{ version, noteId: live.id, before: findPresentLetters(renamed, live) }]
-    : [];
+  const added: TextStep[] = gone
+    .slice(0, MAX_DELETED)
+    .map((note) => ({ version, noteId: note.id, before: findPresentLetters(renamed, note) }));
   let isChanged = renamed !== history;
   const findFormer = createNoteFinder(before);
   for (const [place, note] of [after.live, ...after.pins].entries()) {

@@ -89,7 +89,7 @@ test("an edit that the group refuses is told to nobody and leaves the room as it
   await vi.waitFor(() => expect(group.bridge.view.document.live.text).toBe("Milk"));
 });
 
-test("words that the group has refused go into its history when others delete their pin before they come again", async () => {
+test("words that the group has refused are in their pin also when others delete that before they come again", async () => {
   const { document } = desktop;
   const pins = [{ ...document.live, id: "pin", text: "Milk" }];
   const change = { document: { ...document, pins }, baseDocument: document };
@@ -108,9 +108,7 @@ test("words that the group has refused go into its history when others delete th
   other.send(request("two", "document:update", { document: { ...shown, pins: [] }, baseDocument: shown }));
   await vi.waitFor(() => expect(group.bridge.view.document.pins).toEqual([]));
   write("Milk and bread");
-  await vi.waitFor(() =>
-    expect(group.bridge.view.history).toMatchObject([{ note: { text: "Milk and bread" } }]),
-  );
+  await vi.waitFor(() => expect(group.bridge.view.document.pins).toMatchObject([{ text: "Milk and bread" }]));
 });
 
 test("of a full board, people read what is in its history when the group has put it there, and not before", async () => {

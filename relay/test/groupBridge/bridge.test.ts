@@ -248,10 +248,10 @@ test("who has lost the group's files goes on alone with all notes; none is lost 
   await pair(one, two);
   await one.pin("Rice");
   await vi.waitFor(() => expect(two.pins).toContain("Rice"));
-  const pins = ["Fresh milk", "Milk and honey", "Rice", "Salt"];
+  const pins = ["Bread and butter", "Fresh milk", "Milk and honey", "Rice", "Salt"];
   for (const desktop of [one, two])
     expect([desktop.pins, desktop.room.document.live.text]).toEqual([pins, "Hello world"]);
-  expect(one.room.autoDeletedNotes.map(({ note }) => note.text)).toEqual(["Bread and butter"]);
+  expect(one.room.autoDeletedNotes).toEqual([]);
 });
 
 test("a change takes back nothing that came in after it began", async () => {
@@ -309,7 +309,7 @@ test("of a change that the group refuses nobody hears, but of what others have w
   expect([one.pins, two.pins, one.room.document.live.text]).toEqual([["Eggs"], ["Eggs"], "Milk Tea"]);
 });
 
-test("what came into a pin after its deletion began is in the history", async () => {
+test("a pin into which something came after its deletion began stays", async () => {
   const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
   await pair(one, two);
   await one.pin("Milk");
@@ -324,10 +324,7 @@ test("what came into a pin after its deletion began is in the history", async ()
     const deletedPinIds = new Set(document.pins.map(({ id }) => id));
     changeRoom(one.relay, one.room, { document: { ...document, pins: [] }, deletedPinIds });
   });
-  for (const { room } of [one, two])
-    await vi.waitFor(() =>
-      expect(room.autoDeletedNotes.map(({ note }) => note.text)).toEqual(["Milk and eggs"]),
-    );
+  for (const desktop of [one, two]) await vi.waitFor(() => expect(desktop.pins).toEqual(["Milk and eggs"]));
 });
 
 /**

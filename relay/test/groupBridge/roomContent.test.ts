@@ -15,7 +15,7 @@ import {
   renameContent,
 } from "../../src/groupBridge/roomContent.js";
 
-test("words that have no space beside the group's, nor on a full board, go into the history, once", () => {
+test("words that have no space beside the group's, nor on a full board, come first in the history, once", () => {
   const empty = EMPTY_DOCUMENT(1);
   const pins = Array.from({ length: 2000 }, (_, index) => ({ ...empty.live, id: `p${index}`, text: "Milk" }));
   const write = (text: string, updatedAt: number): RoomContent => {
@@ -24,9 +24,13 @@ test("words that have no space beside the group's, nor on a full board, go into 
   };
   const [ours, theirs] = [`Milk${"b".repeat(500_000)}`, `${"c".repeat(500_000)}Milk`];
   const [base, room] = [write("Milk", 1), write(ours, 8)];
-  const joined = joinRoomContent(write(theirs, 9), room, base)!;
+  // Whatever others have deleted since, by whatever clock.
+  const history = Array.from({ length: 10 }, (_, index) =>
+    createManualDeleteHistoryEntry({ ...empty.live, id: `${index}` }, "default", 2000),
+  );
+  const joined = joinRoomContent({ ...write(theirs, 9), history }, room, base)!;
   expect(joined.document.live.text).toBe(theirs);
-  expect(joined.history.map((entry) => entry.note.text)).toEqual([ours]);
+  expect(joined.history[0]!.note.text).toBe(ours);
   expect(joinRoomContent(joined, room, base)!.history).toEqual(joined.history);
 });
 
@@ -58,28 +62,23 @@ test("a word that had reached the group before a kill is there once, whatever le
   expect(joinRoomContent(group, room, base)!.document.live.text).toBe("x milk to two ");
 });
 
-test("what was written in a note that the group has deleted meanwhile goes into the history", () => {
+test("a note that the group has deleted while somebody wrote in it stays as a pin", () => {
   const group = write("next", "", ["ours"]);
-  const { document, history } = joinRoomContent(group, write("ours", "Milk, bread"), write("ours", "Milk"))!;
-  expect([document.live.text, document.pins]).toEqual(["", []]);
-  expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
-  expect(joinRoomContent(group, write("ours", "Milk"), write("ours", "Milk"))!.history).toEqual([]);
+  const join = (text: string) => joinRoomContent(group, write("ours", text), write("ours", "Milk"))!;
+  const { document, history } = join("Milk, bread");
+  expect([document.live.text, document.pins.map(({ text }) => text), history]).toEqual([
+    "",
+    ["Milk, bread"],
+    [],
+  ]);
+  expect(join("Milk")).toMatchObject({ document: { pins: [] }, history: [] });
 });
 
-test("nor do ten notes that others have deleted since take its place there, by whatever clock", () => {
-  const group = write("next", "", ["ours"]);
-  const history = Array.from({ length: 10 }, (_, index) =>
-    createManualDeleteHistoryEntry({ ...group.document.live, id: `${index}` }, "default", 2000),
-  );
-  const joined = joinRoomContent({ ...group, history }, write("ours", "Milk, bread"), write("ours", "Milk"));
-  expect(joined!.history[0]!.note.text).toBe("Milk, bread");
-});
-
-test("what others wrote in a note that the room has deleted without having seen it goes into the history", () => {
+test("so does one that the room has deleted without having seen what others wrote in it", () => {
   const room = write("next", "", ["ours"]);
-  const join = (text: string) => joinRoomContent(write("ours", text), room, write("ours", "Milk"))!;
-  expect(join("Milk, bread").history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
-  expect(join("Milk").history).toEqual([]);
+  const join = (text: string) => joinRoomContent(write("ours", text), room, write("ours", "Milk"))!.document;
+  expect(join("Milk, bread").pins.map(({ text }) => text)).toEqual(["Milk, bread"]);
+  expect(join("Milk").pins).toEqual([]);
 });
 
 test("a note that somebody began anew under its former id stays beside the one that has another by now", () => {

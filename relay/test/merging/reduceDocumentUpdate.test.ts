@@ -300,22 +300,27 @@ test("who goes on in the next live note doesn't take the pin with him that has t
   ]);
 });
 
-test("what others write in a pin while somebody deletes it is in the history", () => {
+test("a pin in which others write while somebody deletes it stays, and only then", () => {
   const before = documentOf(note("live"), [note("a", "Milk")]);
   const written = (text: string) => ({
     document: documentOf(note("live"), [note("a", text)]),
     baseDocument: before,
   });
   const deleted = { document: documentOf(note("live")), baseDocument: before, deletedPinIds: ["a"] };
-  const historyAfter = (...submissions: Sent[]) => {
+  const pinsAfter = (...submissions: Sent[]) => {
     let room = roomOf(before);
-    for (const submission of submissions) room = commit(room, accept(room, submission));
-    expect(textsOf(room.document)).toEqual([]);
-    return room.autoDeletedNotes.map((entry) => entry.note.text);
+    let last: Submission | undefined;
+    for (const submission of submissions) {
+      const update = accept(room, submission, submission === deleted ? undefined : last);
+      if (submission !== deleted) last = update.submission;
+      room = commit(room, update);
+    }
+    expect(room.autoDeletedNotes).toEqual([]);
+    return textsOf(room.document);
   };
-  expect(historyAfter(written("Milk, eggs"), deleted)).toEqual(["Milk, eggs"]);
-  expect(historyAfter(deleted, written("Milk, e"), written("Milk, eggs"))).toEqual(["Milk, eggs"]);
-  expect(historyAfter(deleted, written("Milk"))).toEqual([]);
+  expect(pinsAfter(written("Milk, eggs"), deleted)).toEqual(["Milk, eggs"]);
+  expect(pinsAfter(deleted, written("Milk, e"), written("Milk, eggs"))).toEqual(["Milk, eggs"]);
+  expect(pinsAfter(deleted, written("Milk"))).toEqual([]);
 });
 
 test("a live note that one has cleared and another has written in is a pin, and no copy of itself", () => {
@@ -328,15 +333,14 @@ test("a live note that one has cleared and another has written in is a pin, and 
   ]);
 });
 
-test("what somebody writes in his live note, which others have as a pin and delete, is in the history", () => {
+test("what somebody writes in his live note, which others have as a pin and delete, is a pin", () => {
   const room = roomOf(documentOf(note("live")), { deletedPinIds: new Set(["mine"]) });
   const written = {
     document: documentOf(note("mine", "Milk, eggs")),
     baseDocument: documentOf(note("mine", "Milk")),
   };
-  const { document, autoDeletedNotes } = accept(room, written);
-  expect([document.live.text, ...textsOf(document)]).toEqual([""]);
-  expect(autoDeletedNotes.map((entry) => entry.note.text)).toEqual(["Milk, eggs"]);
+  const { document } = accept(room, written);
+  expect([document.live.text, ...textsOf(document)]).toEqual(["", "Milk, eggs"]);
 });
 
 /** The room when its group shows that text, whose letters it has by these names, or tells none. */
@@ -493,15 +497,6 @@ test("a deleted note that somebody has brought back isn't doubled by who still h
   expect([document.live.text, ...textsOf(document)]).toEqual(["Eggs", "Milk, tea"]);
 });
 
-test("who is writing in a deleted pin that somebody brings back goes on there", () => {
-  const write = (text: string) => documentOf(note("live"), [note("old", text)]);
-  const deleted = roomOf(documentOf(note("live")), { deletedPinIds: new Set(["old"]) });
-  const { submission } = accept(deleted, { document: write("Milk, t"), baseDocument: write("Milk") });
-  const restored = roomOf({ ...write("Milk, t"), version: 7 });
-  const { document } = accept(restored, { document: write("2 Milk, t") }, submission);
-  expect(textsOf(document)).toEqual(["2 Milk, t"]);
-});
-
 test("a cleared live note that one has saved since takes in what another writes there and saves", () => {
   const id = findNewNoteId("old", () => true);
   const entry = {
@@ -527,14 +522,11 @@ test("a cleared live note that one has saved since takes in what another writes 
 test("what somebody writes in a deleted pin doesn't go into the next live note, which he has had beside it", () => {
   const id = findNewNoteId("old", () => true);
   const room = roomOf(documentOf(note("live"), [note(id, "Eggs")]), { deletedPinIds: new Set(["old"]) });
-  const { document, autoDeletedNotes } = accept(room, {
+  const { document } = accept(room, {
     document: documentOf(note("other"), [note("old", "Milk!")], { version: 3 }),
     baseDocument: documentOf(note(id), [note("old", "Milk")], { version: 3 }),
   });
-  expect([textsOf(document), autoDeletedNotes.map((entry) => entry.note.text)]).toEqual([
-    ["Eggs"],
-    ["Milk!"],
-  ]);
+  expect(textsOf(document)).toEqual(["Eggs", "Milk!"]);
 });
 
 test("who restores a pin and writes in it before the answer has come has it once", () => {

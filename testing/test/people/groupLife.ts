@@ -9,7 +9,6 @@ import { createWindowAuthor, Marks, saveLiveNote } from "./writing.js";
 
 const STEPS = 160;
 /** The history keeps ten entries; what falls out of it is forgotten on purpose. */
-const MAX_DELETIONS = 2;
 const MAX_CLEARINGS = 2;
 
 /** What happens in a run; each is off by chance, so that some runs are easy to read. */
@@ -78,7 +77,6 @@ class GroupLife {
   #newcomers: Computer[] = [];
   #isPairing = false;
   readonly #failures: string[] = [];
-  #deletions = 0;
   #clearings = 0;
   /** Who has restored a note, by its text. Two people who do so at the same time have a pin each. */
   readonly #restorers = new Map<string, Computer | MemberPhone>();
@@ -170,8 +168,8 @@ class GroupLife {
     else if (chance < 0.9) {
       if (habits.saves) saveLiveNote(author, now);
     } else if (chance < 0.96) {
-      if (habits.deletes && author.document.pins.length > 0 && this.#deletions++ < MAX_DELETIONS)
-        author.deletePin(pick(random, author.document.pins), now);
+      if (habits.deletes && author.document.pins.length > 0)
+        marks.deletePin(author, pick(random, author.document.pins), now);
     } else if ((habits.deletes || habits.restores) && author.history.length > 0) {
       const { id, note } = pick(random, author.history);
       const { live, pins } = author.document;

@@ -46,6 +46,8 @@ const markOf = (index: number) => String.fromCharCode(0xac00 + index);
 export class Marks {
   /** What a power cut has taken before any sync: these may be lost. */
   readonly lastMoments = new Set<string>();
+  /** What somebody has deleted who had it before him: the history may have forgotten it. */
+  readonly #deleted = new Set<string>();
   #count = 0;
 
   constructor(readonly random: Random) {}
@@ -72,6 +74,11 @@ export class Marks {
     });
   }
 
+  deletePin(author: Author, pin: NuvrelNote, now: number): void {
+    for (const mark of pin.text) this.#deleted.add(mark);
+    author.deletePin(pin, now);
+  }
+
   /** The same mark each time, should the edit have to be made again. */
   #createInsertion(now: number): (note: NuvrelNote) => NuvrelNote {
     let mark: string | undefined;
@@ -88,9 +95,10 @@ export class Marks {
     const shown = isAlone ? [texts.join("|")] : texts;
     const kept = [...shown, ...history.map(({ note }) => note.text)];
     const marks = Array.from({ length: this.#count }, (_, index) => markOf(index));
+    const mayBeGone = (mark: string) => this.lastMoments.has(mark) || this.#deleted.has(mark);
     return [
       ...marks
-        .filter((mark) => !this.lastMoments.has(mark) && !kept.some((text) => text.includes(mark)))
+        .filter((mark) => !mayBeGone(mark) && !kept.some((text) => text.includes(mark)))
         .map((mark) => `${mark} is lost`),
       ...marks
         .filter((mark) => shown.some((text) => text.split(mark).length > 2))

@@ -3,6 +3,7 @@ import {
   type LiveDocument,
   NO_RENAMES,
   type NoteRenames,
+  newNoteIds,
   renameNotes,
 } from "@vantorel/protocol";
 import { leavingMapping, mapGroupDocumentImportedId } from "@vantorel/protocol/group";
@@ -38,7 +39,10 @@ export function findRenamedNotes(
   const present = new Set(listNotes(newer).map(({ id }) => id));
   for (const { id } of listNotes(known)) {
     if (present.has(id)) continue;
-    const ids = mappings.map((mapping) => mapGroupDocumentImportedId(mapping, id));
+    const ids = [
+      ...mappings.map((mapping) => mapGroupDocumentImportedId(mapping, id)),
+      ...(renamed.has(id) ? [] : [newNoteIds(id).next().value]),
+    ];
     const newId = ids.find((candidate) => present.has(candidate));
     if (newId !== undefined) renamed.set(id, newId);
   }

@@ -10,7 +10,7 @@ import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
 import { GroupDocumentReplicaError } from "../document/errors.js";
 import { groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
-import { forgetMoved, leaveOut } from "../document/makeRoom.js";
+import { forgetMoved, leaveOut, makeRoom } from "../document/makeRoom.js";
 import { readView } from "../document/materialize.js";
 import { type CausalClock, entryOf } from "../document/registers.js";
 import { assertState, isGroupDocumentReplicaState } from "../document/validate.js";
@@ -42,7 +42,7 @@ import {
   continueClearedNote,
   findShown,
   joinContinuedNotes,
-  joinRestoredPins,
+  joinSamePins,
   joinWrittenTexts,
   keepSavedNotes,
   keepUnreadTexts,
@@ -399,7 +399,7 @@ export class GroupSyncNode {
       joinContinuedNotes(writer, sides);
       keepUnseenNotes(writer, unmoved);
       // Only now: what goes here is in another pin, and nobody has deleted it.
-      joinRestoredPins(writer, sides);
+      joinSamePins(writer, sides);
       if (merged.document.history !== current.document.history) writer.joinHistory();
       startSharedTimer(writer, () => sides.map((side) => readView(side).document), this.#now());
     });
@@ -411,9 +411,9 @@ export class GroupSyncNode {
     if (!member) return state;
     const writer = new DocumentWriter(state.document, this.#actorOf(state, member));
     add(writer);
-    const { document } = writer;
-    return document === state.document || !isGroupDocumentReplicaState(document)
-      ? state
-      : { ...state, document };
+    const document = makeRoom(writer.document);
+    if (document === state.document || !isGroupDocumentReplicaState(document)) return state;
+    if (document !== writer.document) this.#options.onError(new Error(IS_IN_HISTORY));
+    return { ...state, document };
   }
 }

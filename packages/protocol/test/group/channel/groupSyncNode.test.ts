@@ -89,19 +89,19 @@ test("texts of which nobody knows the common beginning are a note and a pin, the
   expect(two.node.state).toEqual(one.node.state);
 });
 
-test("words that a deletion hadn't seen go to the history", async () => {
+test("a note with words that a deletion hadn't seen stays as a pin", async () => {
   const [one, two] = pair("Milk");
   await one.delete("live");
   await two.typeLive((text) => `${text} and bread`);
   one.connect(two);
   await settle(10);
   for (const { node } of [one, two]) {
-    expect(node.view.document.live.text).toBe("");
-    expect(node.view.history.map(({ note }) => note.text)).toEqual(["Milk and bread"]);
+    const { live, pins } = node.view.document;
+    expect([live.text, pins.map(({ text }) => text)]).toEqual(["", ["Milk and bread"]]);
   }
 });
 
-test("nor are they lost when the one who deletes doesn't know that the group has joined another one", async () => {
+test("so it does when the one who deletes it doesn't know that the group has joined another one", async () => {
   const notes = documentOf(emptyNote("live"), [emptyNote("list", { text: "Milk" })]);
   const [other, away, there] = [0, 1, 2].map(
     (index) => new Computer(index, standaloneState(index, index === 1 ? notes : undefined)),
@@ -117,8 +117,8 @@ test("nor are they lost when the one who deletes doesn't know that the group has
   one.connect(two);
   await settle(10);
   for (const { node } of [one, two]) {
-    expect(node.view.document.pins).toEqual([]);
-    expect(node.view.history.map(({ note }) => note.text)).toEqual(["Milk and bread"]);
+    expect(node.view.document.pins.map(({ text }) => text)).toEqual(["Milk and bread"]);
+    expect(node.view.history).toEqual([]);
   }
 });
 

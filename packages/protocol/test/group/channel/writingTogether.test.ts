@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { createAutoDeleteEntryId } from "../../../src/document/autoClear.js";
 import { createManualDeleteHistoryEntry } from "../../../src/document/history.js";
 import { MAX_SYNC_PINS } from "../../../src/document/liveDocument.js";
+import { IS_IN_HISTORY } from "../../../src/editing/gatherNotes.js";
 import { setRichTextColor, setRichTextMarks } from "../../../src/editing/richText/selectionMarks.js";
 import { setRichTextAlignment } from "../../../src/editing/richText/selectionParagraphs.js";
 import { DocumentWriter } from "../../../src/group/channel/texts/documentWriter.js";
@@ -548,7 +549,7 @@ test("of two who format the same word at once, each changes only the settings th
     expect(node.view.document.live.richText?.ranges).toEqual([{ ...WORD, marks: { color: "red" } }]);
 });
 
-test("what others wrote in a note is in the history when somebody deletes it who hasn't seen that", async () => {
+test("a live note that somebody deletes without having seen what others wrote there stays as a pin", async () => {
   const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
   one.connect(two);
   await settle();
@@ -560,8 +561,8 @@ test("what others wrote in a note is in the history when somebody deletes it who
   const after = { ...room.document, live, active: live };
   await node.updateDocument(room.document, after, room.history, [room.document.live.id], observed);
   await settle(10);
-  for (const { history } of [one.node.view, two.node.view])
-    expect(history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
+  for (const { document } of [one.node.view, two.node.view])
+    expect(document.pins.map(({ text }) => text)).toEqual(["Milk, bread"]);
 });
 
 test("words that an earlier version has left behind the text that is shown are there after the next start", async () => {
@@ -603,7 +604,7 @@ async function pairAgain(
   return [host, guest];
 }
 
-test("what somebody wrote in the live note before he was removed is in the history when he comes back", async () => {
+test("what somebody wrote in the live note before he was removed is a pin when he comes back", async () => {
   const [one, two] = [new Computer(0), new Computer(1)];
   one.pair(two, 1000);
   const { live } = one.view.document;
@@ -619,10 +620,10 @@ test("what somebody wrote in the live note before he was removed is in the histo
   one.edit((document) => ({ ...document, live: next, active: next }), [live.id]);
 
   for (const { node } of await pairAgain([one, two]))
-    expect(node.view.history.map((entry) => entry.note.text)).toEqual(["Milk"]);
+    expect(node.view.document.pins.map(({ text }) => text)).toEqual(["Milk"]);
 });
 
-test("what a removed computer has written in pins that others deleted is in the history when it is back", async () => {
+test("of pins that others have deleted, those in which a removed computer has written are there when it is back", async () => {
   const [one, two] = [new Computer(0), new Computer(1)];
   one.pair(two, 1000);
   const pins = ["Milk", "Tea"].map((text, index) => emptyNote(`pin${index}`, { text, createdAt: 1 }));
@@ -641,8 +642,8 @@ test("what a removed computer has written in pins that others deleted is in the 
   one.edit((document) => ({ ...document, pins: [] }));
 
   for (const { node } of await pairAgain([one, two])) {
-    expect(node.view.document.pins).toEqual([]);
-    expect(node.view.history.map((entry) => entry.note.text)).toEqual(["Milk, bread"]);
+    expect(node.view.document.pins.map(({ text }) => text)).toEqual(["Milk, bread"]);
+    expect(node.view.history).toEqual([]);
   }
 });
 
@@ -722,7 +723,7 @@ test.each(["times", "ids"])(
   },
 );
 
-test("what is written in a live note while another computer puts a new one in its place is in the history", async () => {
+test("what is written in a live note while another computer puts a new one in its place is a pin", async () => {
   const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
   await one.edit((document) => {
     const live = { ...document.live, id: "next", text: "" };
@@ -731,8 +732,8 @@ test("what is written in a live note while another computer puts a new one in it
   await two.typeLive((text) => `${text}, bread`);
   one.connect(two);
   await settle(10);
-  for (const { document, history } of [one.node.view, two.node.view])
-    expect([document.live.id, ...history.map((entry) => entry.note.text)]).toEqual(["next", "Milk, bread"]);
+  for (const { document } of [one.node.view, two.node.view])
+    expect([document.live.id, ...document.pins.map(({ text }) => text)]).toEqual(["next", "Milk, bread"]);
 });
 
 test.each([
@@ -885,3 +886,45 @@ test("letters keep their names while their author still has the note under his o
   expect(desktop.text).toBe("Milk!");
   expect([...node.readLetters().get(imported)!.seen.keys()]).toContain(author);
 });
+
+test.each([2, 3])(
+  "on a full board, words in deleted pins that nobody else has seen are all there when %i computers meet again",
+  async (count) => {
+    const pins = Array.from({ length: MAX_SYNC_PINS }, (_, index) =>
+      emptyNote(`pin${index}`, { text: "Tea", createdAt: index + 1 }),
+    );
+    const desktops = createGroupStates(count, documentOf(emptyNote("live"), pins)).map(
+      (state, index) => new Desktop(index, state),
+    );
+    const [one, ...others] = desktops as [Desktop, ...Desktop[]];
+    const written = others.flatMap((desktop, place) =>
+      pins.slice(place * 7, place * 7 + 14).map(({ id }) => ({ desktop, id, word: `${id} of ${place}` })),
+    );
+    for (const { desktop, id, word } of written) await desktop.type(id, (text) => `${text}, ${word}`);
+    const deleted = pins.slice(0, 28);
+    await one.edit(
+      (document) => ({
+        ...document,
+        pins: [
+          ...document.pins.slice(28),
+          ...deleted.map((pin) => ({ ...pin, id: `new ${pin.id}`, text: "Rice" })),
+        ],
+      }),
+      deleted.map(({ id }) => id),
+    );
+    for (const [index, desktop] of desktops.entries())
+      for (const other of desktops.slice(index + 1)) desktop.connect(other);
+    await settle(40);
+    for (const { node, errors } of desktops) {
+      const { document, history } = node.view;
+      const texts = [...document.pins, ...history.map(({ note }) => note)].map(({ text }) => text).join("\n");
+      expect(errors).toContain(IS_IN_HISTORY);
+      expect(written.filter(({ word }) => texts.split(word).length !== 2).map(({ word }) => word)).toEqual(
+        [],
+      );
+      expect(document.pins.length).toBe(MAX_SYNC_PINS);
+      expect(node.state).toEqual(one.node.state);
+    }
+  },
+  60_000,
+);

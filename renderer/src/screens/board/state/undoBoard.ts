@@ -1,4 +1,4 @@
-import { createId, hasSameContent, MAX_SYNC_PINS, type NuvrelNote } from "@vantorel/protocol";
+import { createId, hasSameContent, MAX_SYNC_PINS, type NuvrelNote, newNoteIds } from "@vantorel/protocol";
 import { repeatChange } from "../../undo/noteHistory.js";
 import type { Board } from "./Board.js";
 import { keepPresent } from "./boardState.js";
@@ -45,8 +45,20 @@ function findStep(board: Board, stack: Stack, side: 0 | 1): BoardStep | undefine
   const hasPin = ({ pins }: BoardStep) =>
     pins.length === 0 || pins.some((change) => board.findPin(change.id) || comesBack(board, change, side));
   const newest = steps.findLastIndex(hasPin);
-  board.history = { ...board.history, [stack]: steps.slice(0, newest + 1) };
-  return steps[newest];
+  const history = { ...board.history, [stack]: steps.slice(0, newest + 1) };
+  board.history = renamePins(history, findKeptPins(board, steps[newest]));
+  return board.history[stack][newest];
+}
+
+/** Pins that the step has deleted, and that stay under the next id, as others were writing in them. */
+function findKeptPins(board: Board, step: BoardStep | undefined): ReadonlyMap<string, string> {
+  const names = new Map<string, string>();
+  for (const { id, note } of step?.pins ?? []) {
+    if (!note?.includes(null) || board.findPin(id)) continue;
+    const next = newNoteIds(id).next().value;
+    if (board.findPin(next)) names.set(id, next);
+  }
+  return names;
 }
 
 /** Whether the step brings the pin back: others may have done so already. */

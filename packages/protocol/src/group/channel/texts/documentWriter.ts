@@ -70,10 +70,10 @@ export class DocumentWriter {
   }
 
   /**
-   * Goes on with a former live note in the next one, of that id; `text` has what was written in either. The history gives up
-   * what is still there.
+   * Goes on with a note that is gone in another one, of that id; `text` has what was written in either. The history gives up what is
+   * still there.
    */
-  continueLiveNote(former: NuvrelNote, id: string, text: LetteredText): void {
+  continueNote(former: NuvrelNote, id: string, text: LetteredText): void {
     const { groupId, notes } = this.#document;
     const isLive = id === readView(this.#document).document.live.id;
     const known = entryOf(notes, id);

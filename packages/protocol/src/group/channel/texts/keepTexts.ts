@@ -6,7 +6,7 @@ import { findTypedWords } from "../../../editing/threeWayNote/findTextChanges.js
 import { addsContent } from "../../../merge/droppedContent.js";
 import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
-import { newNoteIds } from "../../../room/newNoteIds.js";
+import { findNewNoteId, newNoteIds } from "../../../room/newNoteIds.js";
 import {
   actorOf,
   findCommonLetters,
@@ -31,7 +31,8 @@ import {
   selectedGroupDocumentTimer,
 } from "../../document/materialize.js";
 import { isPinned, noteContent } from "../../document/notes.js";
-import { type CausalClock, entryOf, hasSeen } from "../../document/registers.js";
+import { type CausalClock, entryOf, hasSeen, winner } from "../../document/registers.js";
+import { idSet } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
 import type { DocumentWriter } from "./documentWriter.js";
 import { followFormatted } from "./formatting.js";
@@ -99,7 +100,15 @@ export function keepUnreadTexts(writer: DocumentWriter, known: State, edit: Loca
   for (const note of [after.live, ...after.pins]) {
     if (findSameNote(written, note.id)) continue;
     const former = findNote(before, note.id);
-    if (former && addsContent(note, [former])) writer.addHistory(note);
+    if (!former || !addsContent(note, [former])) continue;
+    const shared = findSameNote(observed, note.id);
+    if (!shared) {
+      writer.addHistory(note);
+      continue;
+    }
+    const own = { actor, counter: 0, value: noteContent(note) };
+    const { joined } = joinOwnText(edit, written, note.id, { ...shared, content: [own] }, own);
+    keepPin(writer, note, joined);
   }
   // And the other way round: what others wrote in a note that he deletes without having seen it.
   keepUnseenNotes(writer, [known, observed]);
@@ -216,7 +225,7 @@ export function continueClearedNote(
   const nextId = findNextLiveId(writer.document, groupId);
   const next = entryOf(writer.document.notes, nextId);
   const joined = next ? joinVersions(readVersion(findShown(next.content), next.origin), former) : former;
-  if (joined) writer.continueLiveNote(live, nextId, joined);
+  if (joined) writer.continueNote(live, nextId, joined);
 }
 
 /** Also where somebody has restored the note since, or deleted it from the history. */
@@ -231,10 +240,16 @@ function isClearedByTimer(
 }
 
 /** Its text, to go on in another note. */
-function takeText(note: ReplicatedNote): LetteredText {
-  const { value, letters } = joinContent(note).joined;
-  return { value, letters: { ...letters, ground: "", seen: findSeen(letters.runs) } };
-}
+const takeText = (note: ReplicatedNote): LetteredText => takeLetters(joinContent(note).joined);
+
+const takeLetters = ({ value, letters }: LetteredText): LetteredText => ({
+  value,
+  letters: { ...letters, ground: "", seen: findSeen(letters.runs) },
+});
+
+/** A text with what was written in another note that it goes on from. */
+const goOnIn = (present: LetteredText, written: LetteredText): LetteredText | null =>
+  joinVersions(present, { ...written, letters: { ...written.letters, ground: present.letters.ground } });
 
 /**
  * A timer that hadn't heard that somebody has saved the live note has cleared it: the pin stays, under the next id that every
@@ -260,7 +275,7 @@ export function keepSavedNotes(
     const restored = pins.filter(({ createdAt }) => createdAt === pin.createdAt);
     if (restored.length > 0 && !addsContent(pin, restored)) continue;
     if (pins.length >= MAX_SYNC_PINS) writer.addHistory(pin);
-    else writer.continueLiveNote(pin, id, takeText(known));
+    else writer.continueNote(pin, id, takeText(known));
   }
 }
 
@@ -292,13 +307,10 @@ export function joinContinuedNotes(writer: DocumentWriter, sides: readonly State
       continued.find((other) => isPinned(notes[other]!)) ?? continued.find((other) => other === currentId);
     if (id === undefined) continue;
     const present = joinContent(notes[id]!).joined;
-    const joined = joinVersions(present, {
-      ...written,
-      letters: { ...written.letters, ground: present.letters.ground },
-    });
+    const joined = goOnIn(present, written);
     // Mostly one that is gone has nothing new.
     if (joined && (joined !== present || Object.hasOwn(notes, formerId)))
-      writer.continueLiveNote(noteVariants(formerId, former).at(-1)!, id, joined);
+      writer.continueNote(noteVariants(formerId, former).at(-1)!, id, joined);
   }
 }
 
@@ -314,41 +326,70 @@ function haveSameLetters({ value, letters }: LetteredText, note: ReplicatedNote)
 }
 
 /**
- * Two who bring back one pin from the history, without having heard of each other, have one each where a phone has chosen another id
- * for it. Both are as old as ever. Where one has all of the other, that with the first id stays, and has the fuller text: if the
- * text told which one goes, and somebody was writing, computers could each drop another.
+ * One pin may be there under two ids: two have brought it back from the history without having heard of each other, a phone under an
+ * id of its own, or it has stayed in a group that has joined another one since. Where they have letters in common, or are equally old
+ * and one has all of the other, that with the first id stays, and has the fuller text: if the text told which one goes, and somebody
+ * was writing, computers could each drop another.
  */
-export function joinRestoredPins(writer: DocumentWriter, sides: readonly [State, State]): void {
-  const readPins = (ids: readonly string[]): NuvrelNote[] =>
-    ids.flatMap((id) => {
-      const note = entryOf(writer.document.notes, id);
-      return note && isPinned(note) ? [noteVariants(id, note).at(-1)!] : [];
-    });
-  const [ours, theirs] = sides.map((side, index) => {
-    const { notes } = sides[1 - index]!;
-    const others = findOthers(side.notes, notes).map(({ id }) => id);
-    return readPins(others.filter((id) => !Object.hasOwn(notes, id)));
-  }) as [NuvrelNote[], NuvrelNote[]];
-  for (const one of ours)
-    for (const other of theirs) {
-      if (one.createdAt === 0 || one.createdAt !== other.createdAt) continue;
-      // Either may have gone for a third one by now, or have got the text of that.
-      const [first, last] = readPins([one.id, other.id].sort());
-      if (!first || !last) continue;
-      if (!addsContent(last, [first])) writer.dropNote(last.id);
-      else if (!addsContent(first, [last])) {
-        const { notes } = writer.document;
-        const former = joinContent(notes[first.id]!).joined.letters;
-        const text = joinContent(notes[last.id]!).joined;
-        const letters = { ...text.letters, ground: former.ground, seen: joinSeen(former, text.letters) };
-        writer.continueLiveNote(last, first.id, { ...text, letters });
-      }
+export function joinSamePins(writer: DocumentWriter, sides: readonly [State, State]): void {
+  for (const [id, otherId] of findPairs(writer.document.notes, sides)) {
+    // Either may have gone for a third one by now, or have got the text of that.
+    const { notes } = writer.document;
+    const [note, other] = [entryOf(notes, id), entryOf(notes, otherId)];
+    if (!note || !other) continue;
+    const [first, last] = [noteVariants(id, note).at(-1)!, noteVariants(otherId, other).at(-1)!];
+    const [present, written] = [joinContent(note).joined, joinContent(other).joined];
+    if (haveSameLetters(written, note)) {
+      const joined = goOnIn(present, written);
+      if (joined) writer.continueNote(last, id, joined);
+      continue;
     }
+    // Whoever has had both of two notes knows that they are two.
+    const haveMet = sides.some((side) => Object.hasOwn(side.notes, id) && Object.hasOwn(side.notes, otherId));
+    if (haveMet || first.createdAt !== last.createdAt) continue;
+    if (!addsContent(last, [first])) writer.dropNote(otherId);
+    else if (!addsContent(first, [last])) {
+      const { ground } = present.letters;
+      const letters = { ...written.letters, ground, seen: joinSeen(present.letters, written.letters) };
+      writer.continueNote(last, id, { ...written, letters });
+    }
+  }
+}
+
+/** Pins that are equally old or have had a letter in common, in the order of their ids. A side lacks one of each two. */
+function findPairs(
+  notes: State["notes"],
+  sides: readonly State[],
+): (readonly [id: string, otherId: string])[] {
+  const added = new Set(
+    sides.flatMap((side) =>
+      findOthers(notes, side.notes).flatMap(({ id }) => (Object.hasOwn(side.notes, id) ? [] : id)),
+    ),
+  );
+  if (added.size === 0) return [];
+  const byMark = new Map<string, string[]>();
+  for (const [id, note] of Object.entries(notes)) {
+    if (!isPinned(note)) continue;
+    const authors = note.content.flatMap((version) => [...readLetters(version, note.origin).seen]);
+    const typed = authors.flatMap(([name, last]) => (last < 0 ? [] : name));
+    for (const mark of new Set([...typed, `${winner(note.metadata).createdAt}`])) {
+      const ids = byMark.get(mark);
+      if (ids) ids.push(id);
+      else byMark.set(mark, [id]);
+    }
+  }
+  byMark.delete("0");
+  const pairs = new Map<string, readonly [string, string]>();
+  for (const ids of byMark.values())
+    for (const [index, id] of ids.entries())
+      for (const other of ids.slice(index + 1))
+        if (added.has(id) || added.has(other)) pairs.set(`${id} ${other}`, [id, other]);
+  return [...pairs.values()];
 }
 
 /**
- * Keeps what was written in notes that one side has deleted without having seen it, or has replaced by another live note:
- * then they are still there, but nobody sees them.
+ * Keeps what was written in notes that one side has deleted without having seen it, or has replaced by another live note: then they
+ * are still there, but nobody sees them. They stay as pins, unless the timer has cleared them: that puts them into the history.
  */
 export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, State]): void {
   keepUnseenEntries(writer, sides);
@@ -377,13 +418,35 @@ export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, 
     // It has another id in this group.
     if (origins.has(note.origin)) continue;
     const { joined, apart } = joinContent(note);
-    for (const { value } of [joined, ...apart]) {
-      const { text, attachments, richText } = value;
+    const isCleared = sides.some((side) => isClearedByTimer(side, id));
+    for (const written of [joined, ...apart]) {
+      const { text, attachments, richText } = written.value;
       const { richText: _, ...rest } = noteVariants(id, note).at(-1)!;
       const lostNote = { ...rest, text, attachments: [...attachments], ...(richText && { richText }) };
-      if (!isContinued(lostNote)) writer.addHistory(lostNote);
+      if (isContinued(lostNote)) continue;
+      if (isCleared) writer.addHistory(lostNote);
+      else keepPin(writer, lostNote, written);
     }
   }
+}
+
+/**
+ * Whoever has deleted the pin hadn't seen all of it, so it stays: where another computer has kept it already, or under the next id,
+ * which every computer finds. On a full board there is room made for it.
+ */
+function keepPin(writer: DocumentWriter, pin: NuvrelNote, written: LetteredText): void {
+  const { deletedPinIds, history, notes } = writer.document;
+  const archived = allHistory(history).flatMap(({ note }) => (note.id === pin.id ? note : []));
+  // He has heard of it from another computer.
+  if (!addsContent(pin, archived)) return;
+  const deleted = idSet(deletedPinIds);
+  const id =
+    Object.keys(notes).find((other) => isPinned(notes[other]!) && haveSameLetters(written, notes[other]!)) ??
+    findNewNoteId(pin.id, (other) => !deleted.has(other));
+  const next = entryOf(notes, id);
+  const text = next ? goOnIn(joinContent(next).joined, written) : takeLetters(written);
+  if (text) writer.continueNote(pin, id, text);
+  else writer.addHistory(pin);
 }
 
 /**

@@ -86,7 +86,9 @@ export class Desktop implements Identity {
     // Another version may have what the room had, under names that mustn't be used twice.
     const isParted = ([id, own]: [string, Letters]) =>
       letters.has(id) && !hasSeenLetters(letters.get(id)!, own);
-    if ([...this.letters].some(isParted)) this.parted = this.count;
+    // So may a note that has come under a new id.
+    const isNew = (id: string) => !this.letters.has(id);
+    if ([...this.letters].some(isParted) || [...letters.keys()].some(isNew)) this.parted = this.count;
     this.letters = letters;
     const { id, text } = this.room.document.live;
     if (text !== "") this.earlier.unshift({ text, letters: this.letters.get(id)! });

@@ -1,4 +1,4 @@
-import type { AutoDeletedNote, NuvrelNote } from "@vantorel/protocol";
+import { type AutoDeletedNote, findNextDeletion, type NuvrelNote } from "@vantorel/protocol";
 import type { BridgeState } from "./bridgeState.js";
 import { createLeftOutEntry, isLeftOut, isPushedOut, STORAGE_FULL, withLeftOut } from "./leftOut.js";
 import {
@@ -46,8 +46,7 @@ export function keepLeftOut(
 ): boolean {
   if (busy > 0) return false;
   const { autoDeletedNotes, document } = room;
-  // Entries by a clock that is ahead would push them out, and they are nowhere else.
-  const deletedAt = Math.max(now(), ...[...shared, ...autoDeletedNotes].map((entry) => entry.deletedAt));
+  const deletedAt = findNextDeletion([...shared, ...autoDeletedNotes], now());
   const entries = notes.map((note) => createLeftOutEntry(note, document.defaultColor, deletedAt));
   const history = withLeftOut(autoDeletedNotes, entries);
   const kept = new Set(history.map(({ id }) => id));

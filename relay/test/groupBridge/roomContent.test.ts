@@ -1,4 +1,10 @@
-import { createManualDeleteHistoryEntry, EMPTY_DOCUMENT, findSeen, Runs } from "@vantorel/protocol";
+import {
+  createManualDeleteHistoryEntry,
+  EMPTY_DOCUMENT,
+  findSeen,
+  mergeAutoDeletedNotes,
+  Runs,
+} from "@vantorel/protocol";
 import {
   createGroupDocumentReplica,
   forkGroupDocumentReplica,
@@ -30,7 +36,8 @@ test("words that have no space beside the group's, nor on a full board, come fir
   );
   const joined = joinRoomContent({ ...write(theirs, 9), history }, room, base)!;
   expect(joined.document.live.text).toBe(theirs);
-  expect(joined.history[0]!.note.text).toBe(ours);
+  for (const entries of [joined.history, mergeAutoDeletedNotes(history, joined.history)])
+    expect(entries[0]!.note.text === ours).toBe(true);
   expect(joinRoomContent(joined, room, base)!.history).toEqual(joined.history);
 });
 

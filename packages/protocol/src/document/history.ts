@@ -62,13 +62,17 @@ export function isAutoDeletedNote(value: unknown): value is AutoDeletedNote {
 export const compareHistoryEntries = (left: AutoDeletedNote, right: AutoDeletedNote): number =>
   right.deletedAt - left.deletedAt || compareStableIdentifiers(left.id, right.id);
 
+/** A time for what has been nowhere else: it comes first, and whatever was deleted at once before it can't take its place. */
+export const findNextDeletion = (history: readonly AutoDeletedNote[], now: number): number =>
+  Math.max(now, ...history.map(({ deletedAt }) => deletedAt + 1));
+
 /**
- * The newest entries of all lists, newest first. Of one id the latest stays, of equally late ones the first. Where there are too
- * many of one time, those of the first lists stay.
+ * The newest entries of all lists, newest first. Of one id the latest stays, of equally late ones the first. Of too many of one time,
+ * those of the first list stay, and of each list the same on every device.
  */
 export function mergeAutoDeletedNotes(...lists: readonly (readonly AutoDeletedNote[])[]): AutoDeletedNote[] {
   const latest = new Map<string, AutoDeletedNote>();
-  for (const entry of lists.flat()) {
+  for (const entry of lists.flatMap((list) => list.toSorted(compareHistoryEntries))) {
     const known = latest.get(entry.id);
     if (!known || entry.deletedAt > known.deletedAt) latest.set(entry.id, entry);
   }

@@ -1,4 +1,8 @@
-import { createManualDeleteHistoryEntry, mergeAutoDeletedNotes } from "../document/history.js";
+import {
+  createManualDeleteHistoryEntry,
+  findNextDeletion,
+  mergeAutoDeletedNotes,
+} from "../document/history.js";
 import type { AutoDeletedNote } from "../document/types.js";
 import { addsContent } from "../merge/droppedContent.js";
 import type { NuvrelNote } from "../note/types.js";
@@ -29,7 +33,7 @@ export function archiveHomelessNotes(
   return homeless.map(detachHomelessNote).reduce((known, note) => {
     const copies = known.map((entry) => entry.note).filter(({ id }) => id === note.id);
     if (!addsContent(note, copies)) return known;
-    const deletedAt = Math.max(note.updatedAt, ...known.map((entry) => entry.deletedAt));
+    const deletedAt = findNextDeletion(known, note.updatedAt);
     const entry = createManualDeleteHistoryEntry(note, note.color ?? "default", deletedAt);
     return archiveGrownNote(known, { ...entry, id: createContentEntryId(note) });
   }, history);

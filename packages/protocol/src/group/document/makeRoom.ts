@@ -1,4 +1,5 @@
 import { MAX_SYNC_DOCUMENT_BYTES } from "../../document/documentSize.js";
+import { findNextDeletion } from "../../document/history.js";
 import { MAX_SYNC_PINS } from "../../document/liveDocument.js";
 import type { AutoDeletedNote } from "../../document/types.js";
 import { gatherNotes, MAX_LEFT_OUT } from "../../editing/gatherNotes.js";
@@ -26,7 +27,8 @@ export function makeRoom(state: State): State {
   const excess = document.pins.slice(MAX_SYNC_PINS);
   const moved = gatherNotes(excess, MAX_MOVED);
   if (excess.length === 0 || !moved) return state;
-  const deletedAt = Math.max(...[...allHistory(state.history), ...excess].map(readTime));
+  const newest = Math.max(...excess.map(({ updatedAt }) => updatedAt));
+  const deletedAt = findNextDeletion(allHistory(state.history), newest);
   const entries = moved.map(
     (note): AutoDeletedNote => ({
       id: createContentEntryId(note),
@@ -89,9 +91,6 @@ export function leaveOut(own: State, other: State): { state: State; notes: reado
   const notes = excess <= FREE_BYTES && gatherNotes(pins, MAX_LEFT_OUT);
   return notes && pins.length > 0 ? { state: withoutPins(own, pins), notes } : null;
 }
-
-const readTime = (item: AutoDeletedNote | NuvrelNote): number =>
-  "deletedAt" in item ? item.deletedAt : item.updatedAt;
 
 /** Both sides of a join without the pins that were moved there: it isn't that somebody has deleted them unread. */
 export function forgetMoved(sides: readonly [State, State], joined: State): readonly [State, State] {

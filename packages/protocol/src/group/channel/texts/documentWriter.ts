@@ -1,3 +1,4 @@
+import { findNextDeletion } from "../../../document/history.js";
 import { MAX_SYNC_PINS } from "../../../document/liveDocument.js";
 import type { AutoDeletedNote } from "../../../document/types.js";
 import { addsContent } from "../../../merge/droppedContent.js";
@@ -134,7 +135,7 @@ export class DocumentWriter {
     const entry: AutoDeletedNote = {
       id,
       note: { ...note, color: note.color ?? winner(defaultColor) },
-      deletedAt: Math.max(note.updatedAt, ...entries.map(({ deletedAt }) => deletedAt)),
+      deletedAt: findNextDeletion(entries, note.updatedAt),
       autoClearSeconds: 0,
       deletionReason: "manual",
     };

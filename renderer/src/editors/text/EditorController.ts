@@ -19,6 +19,7 @@ import { isSameSelection } from "./model/editDiff.js";
 import { createEditorModel, editorModelSignature } from "./model/editorModel.js";
 import { lineStartAt } from "./model/lines.js";
 import { contentStartAt } from "./model/listItems.js";
+import { caretTargetFromPoint, inlineDropTargetFromPoint } from "./view/dropTargets.js";
 import { EditorRegion, type RegionSettings } from "./view/EditorRegion.js";
 import { atomId, findMediaAtom, mediaAtomAround } from "./view/mediaAtom.js";
 import { RemoteCaret } from "./view/RemoteCaret.js";
@@ -142,6 +143,14 @@ export class EditorController {
   /** For a note that has just come up: the user didn't go there, so nobody is told. */
   focusAtEnd(): void {
     this.setSelection(caretAt(this.core.model.text.length), true, false);
+  }
+
+  focusAtPoint(x: number, y: number): void {
+    const { element } = this;
+    element.style.pointerEvents = "auto"; // the browser finds nothing in what takes no pointer
+    const place = caretTargetFromPoint(element, x, y) ?? inlineDropTargetFromPoint(element, x, y);
+    element.style.pointerEvents = "";
+    this.setSelection(caretAt(place?.offset ?? this.core.model.text.length), true, false);
   }
 
   blur(): void {

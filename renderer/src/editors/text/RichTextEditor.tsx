@@ -35,6 +35,8 @@ export interface RichTextEditorHandle {
   /** What is typed next has no formatting; the text stays as it is. */
   resetFormatting(): void;
   focusAtEnd(): void;
+  /** As a press there would, also while the text takes none. */
+  focusAtPoint(x: number, y: number): void;
   insertText(text: string): void;
   insertTextAt(text: string, selection: TextSelection): void;
   /** Pastes the clipboard's text. What was copied in a note comes back whole, with its pictures and formatting. */
@@ -162,6 +164,7 @@ function createHandle(
     goOnAt: (selection, scrollTop) => editor().goOnAt(selection, scrollTop),
     resetFormatting: () => editor().commands.resetFormatting(),
     focusAtEnd: () => editor().focusAtEnd(),
+    focusAtPoint: (x, y) => editor().focusAtPoint(x, y),
     insertText: (text) => editor().input.insertTextAtSelection(text),
     insertTextAt: (text, selection) => editor().input.insertTextAtSelection(text, selection),
     pasteText: (text, selection) => editor().clipboard.pasteText(text, selection),

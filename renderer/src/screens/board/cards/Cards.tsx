@@ -15,6 +15,7 @@ import { atomId, mediaAtomAround } from "../../../editors/index.js";
 import { useBoardScreen } from "../BoardContext.js";
 import { PinEditorInCard } from "../editor/PinEditorInCard.js";
 import { recordPinContentHeight } from "../geometry/cardSize.js";
+import type { Point } from "../geometry/zoom.js";
 import { markMatches } from "../preview/markMatches.js";
 import type { Board } from "../state/Board.js";
 import type { BoardState } from "../state/boardState.js";
@@ -37,6 +38,14 @@ export const pinAround = (target: EventTarget): string | null =>
 /** The card that the keyboard is at; null for who points. */
 export const focusedCard = (target: EventTarget): string | null =>
   target instanceof Element && target.matches("[aria-pressed]:focus-visible") ? cardAround(target) : null;
+
+/** In board units: the board may move before anybody asks for it. */
+function findPointInCard(target: EventTarget, x: number, y: number): Point {
+  const card = (target as Element).closest<HTMLElement>("[data-pin-id]")!;
+  const { left, top, width } = card.getBoundingClientRect();
+  const zoom = width / card.offsetWidth;
+  return { x: (x - left) / zoom, y: (y - top) / zoom };
+}
 
 /** Without it, the keyboard would begin anew where what had it closes. */
 export const focusCard = (id: string): void =>
@@ -108,7 +117,7 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
       onDoubleClick={({ target, clientX, clientY }) => {
         const { x, y } = firstPress.current;
         const id = Math.hypot(clientX - x, clientY - y) > DOUBLE_CLICK_REACH ? null : cardAround(target);
-        if (id !== null && id !== editing) openPin(board, id);
+        if (id !== null && id !== editing) openPin(board, id, findPointInCard(target, clientX, clientY));
       }}
       onContextMenu={(event: MouseEvent) => {
         const id = cardAround(event.target);

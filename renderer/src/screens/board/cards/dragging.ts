@@ -73,7 +73,7 @@ export function beginPinDrag(
     const others = selection.filter((other) => other !== id);
     const isAdded = others.length === selection.length;
     const next = isAdded ? [...selection, id] : others;
-    board.change({ selection: next, anchor: next.at(-1) ?? null, editing: null, initialAttachment: null });
+    board.change({ selection: next, anchor: next.at(-1) ?? null, editing: null, initialPlace: null });
     return;
   }
   const isSelected = selection.includes(id);

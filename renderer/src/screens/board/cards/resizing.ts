@@ -43,7 +43,7 @@ export function computeResizeFactor(
 function startResize(board: Board, id: string): ResizeStart {
   const { selection } = board.getState();
   const ids = selection.includes(id) ? selection : [id];
-  board.change({ selection: ids, anchor: id, editing: null, initialAttachment: null });
+  board.change({ selection: ids, anchor: id, editing: null, initialPlace: null });
   const pins = ids.flatMap((other) => board.findPin(other) ?? []);
   const sizes = pins.map((pin) => board.sizeOf(pin));
   return { pins, sizes, before: board.layout, box: findExtent(board, pins)! };

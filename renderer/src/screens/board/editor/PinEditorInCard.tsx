@@ -28,8 +28,8 @@ export function PinEditorInCard({ pin, width, height }: { pin: NuvrelNote; width
       width={width}
       height={height}
       zoom={zoom}
-      initialSelectedAttachmentId={board.getState().initialAttachment}
-      onInitialAttachmentConsumed={() => board.change({ initialAttachment: null })}
+      initialPlace={board.getState().initialPlace}
+      onInitialPlaceConsumed={() => board.change({ initialPlace: null })}
       onChange={(note, previous, isContinued) => writeInPin(board, note, previous, isContinued)}
       changeNote={(noteId, change) => changeClosedPin(board, noteId, change)}
       onDelete={() => deletePins(board, [id])}

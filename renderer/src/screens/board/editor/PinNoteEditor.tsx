@@ -27,6 +27,7 @@ import type { NoteEditingHost } from "../../note/NoteEditing.js";
 import { goToPlace, takeKeptPlace, useKeptPlace } from "../../note/notePlace.js";
 import { useOpenNote } from "../../note/useOpenNote.js";
 import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
+import type { InitialPlace } from "../state/boardState.js";
 import { type PinEditorMode, type PinEditorPopup, PinEditorToolbar } from "./PinEditorToolbar.js";
 import styles from "./PinNoteEditor.module.css";
 import { useCaretInView } from "./useCaretInView.js";
@@ -49,8 +50,8 @@ export interface PinNoteEditorProps {
   height: number;
   /** Screen pixels for each board unit. */
   zoom: number;
-  initialSelectedAttachmentId: string | null;
-  onInitialAttachmentConsumed: () => void;
+  initialPlace: InitialPlace | null;
+  onInitialPlaceConsumed: () => void;
   onChange: NoteEditingHost["write"];
   /** Changes a pin that may be closed by now. */
   changeNote: PinContentHost["changeNote"];
@@ -96,12 +97,16 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
   const isAtKeyboard = useRef(false);
 
   const begin = useEffectEvent(() => {
-    const place = takeKeptPlace(note.id);
-    if (place) goToPlace(open, place);
-    else editor.current?.focusAtEnd();
-    if (props.initialSelectedAttachmentId === null) return;
-    content.selectAttachment(props.initialSelectedAttachmentId);
-    props.onInitialAttachmentConsumed();
+    const kept = takeKeptPlace(note.id);
+    const place = props.initialPlace;
+    if (kept) goToPlace(open, kept);
+    else if (place !== null && typeof place === "object") {
+      const { left, top } = whole.current!.getBoundingClientRect();
+      editor.current?.focusAtPoint(left + place.x * zoom, top + place.y * zoom);
+      followCaret(); // the board may have come nearer
+    } else editor.current?.focusAtEnd();
+    if (typeof place === "string") content.selectAttachment(place);
+    if (place !== null) props.onInitialPlaceConsumed();
   });
   useEffect(() => begin(), []);
   useKeptPlace(open, props.groupId);

@@ -7,10 +7,18 @@ import {
   renameKeys,
 } from "@vantorel/protocol";
 import type { DocumentChange } from "../../content/noteChanges.js";
+import type { Point } from "../geometry/zoom.js";
 import type { BoardLayout } from "./boardRecords.js";
 
 /** What stands open beside the cards; never more than one. */
-export type BoardPanel = "history" | "search" | "options" | "filter" | "clear";
+export type BoardPanel = "history" | "search" | "options" | "filter" | "clear" | "delete";
+
+/** A question has to be answered before anything else is done: whether all pins go, or the selected ones. */
+export const isAsking = ({ panel }: Pick<BoardState, "panel">): boolean =>
+  panel === "clear" || panel === "delete";
+
+/** An attachment, which is then selected, or a point of the card in board units. */
+export type InitialPlace = string | Point;
 
 /** What this window alone knows of its board. The pins themselves are in the shared document. */
 export interface BoardState extends BoardLayout {
@@ -20,8 +28,8 @@ export interface BoardState extends BoardLayout {
   readonly anchor: string | null;
   /** The pin that is open in its card. */
   readonly editing: string | null;
-  /** The attachment that is selected when the editor opens. */
-  readonly initialAttachment: string | null;
+  /** Where one begins in the pin that opens: at the end of its text when null. */
+  readonly initialPlace: InitialPlace | null;
   readonly hovered: string | null;
   /** Cards are being dragged or resized: the view must not leave with them. */
   readonly isHolding: boolean;
@@ -45,7 +53,7 @@ export const openBoardState = (layout: BoardLayout): BoardState => ({
   selection: [],
   anchor: null,
   editing: null,
-  initialAttachment: null,
+  initialPlace: null,
   hovered: null,
   isHolding: false,
   panel: null,
@@ -100,7 +108,7 @@ export const NOTHING_SELECTED = {
   selection: [],
   anchor: null,
   editing: null,
-  initialAttachment: null,
+  initialPlace: null,
 } as const satisfies Partial<BoardState>;
 
 /** What is selected and open, without the pins that are gone. */
@@ -110,11 +118,11 @@ export const keepPresent = (
 ): Partial<BoardState> => ({
   selection: selection.filter((id) => isPresent(id)),
   anchor: anchor !== null && isPresent(anchor) ? anchor : null,
-  ...(editing !== null && !isPresent(editing) && { editing: null, initialAttachment: null }),
+  ...(editing !== null && !isPresent(editing) && { editing: null, initialPlace: null }),
 });
 
 export const selectOnlyPin = (id: string) =>
-  ({ selection: [id], anchor: id, editing: null, initialAttachment: null }) satisfies Partial<BoardState>;
+  ({ selection: [id], anchor: id, editing: null, initialPlace: null }) satisfies Partial<BoardState>;
 
-export const openPinInPlace = (id: string, initialAttachment: string | null = null) =>
-  ({ selection: [id], anchor: id, editing: id, initialAttachment }) satisfies Partial<BoardState>;
+export const openPinInPlace = (id: string, initialPlace: InitialPlace | null = null) =>
+  ({ selection: [id], anchor: id, editing: id, initialPlace }) satisfies Partial<BoardState>;

@@ -6,6 +6,7 @@ import {
   createNoteLayout,
   getAutoClearSeconds,
   type LiveDocument,
+  MAX_AUTO_DELETED_NOTES,
   MAX_SYNC_PINS,
   type NuvrelNote,
 } from "@vantorel/protocol";
@@ -18,7 +19,7 @@ import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
 import { SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import type { BoardLayout } from "./boardRecords.js";
-import { keepPresent, NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
+import { type InitialPlace, keepPresent, NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
 import { cardOf, lookAtCard } from "./extent.js";
 import {
   type BoardStep,
@@ -64,8 +65,8 @@ function findPlace(board: Board, note: NuvrelNote): PinPosition {
 }
 
 /** Opens a pin where it lies. Where the board is too small to read what one writes, the card comes nearer. */
-export function openPin(board: Board, id: string, attachmentId?: string): void {
-  board.change(openPinInPlace(id, attachmentId));
+export function openPin(board: Board, id: string, place?: InitialPlace): void {
+  board.change(openPinInPlace(id, place));
   const pin = board.findPin(id);
   if (pin && board.viewport.view.zoom < SMALLEST_READABLE_ZOOM)
     lookAtCard(board, cardOf(board, pin), ROOM_FOR_TOOLS);
@@ -102,7 +103,7 @@ export function createNewPin(board: Board, now = Date.now()): void {
   lookAtCard(board, cardOf(board, note), ROOM_FOR_TOOLS);
 }
 
-/** Copies beside their originals, selected. */
+/** Copies beside their originals, selected. Who was writing in the original goes on in its copy. */
 export function duplicatePins(board: Board, ids: readonly string[], now = Date.now()): void {
   board.catchUp();
   const originals = ids.flatMap((id) => board.findPin(board.idOf(id)) ?? []);
@@ -130,9 +131,9 @@ export function duplicatePins(board: Board, ids: readonly string[], now = Date.n
     positions,
     order: [...before.order, ...copyIds],
     isManual: true,
-    ...NOTHING_SELECTED,
-    selection: copyIds,
-    anchor: copyIds.at(-1)!,
+    ...(board.getState().editing === null
+      ? { selection: copyIds, anchor: copyIds.at(-1)! }
+      : openPinInPlace(copyIds.at(-1)!)),
     // The pointer is over the copy now, which the browser tells only when it moves.
     hovered: null,
   });
@@ -192,6 +193,12 @@ export function deletePins(board: Board, ids: readonly string[]): void {
   });
 }
 
+/** Deletes the selected pins, or one. Where the history can't keep them all, the user is asked first. */
+export function requestDeletion(board: Board, ids: readonly string[]): void {
+  if (ids.length > MAX_AUTO_DELETED_NOTES) board.change({ panel: "delete" });
+  else deletePins(board, ids);
+}
+
 /** Deletes every pin, for good: nothing that was done before can be taken back after it. */
 export function clearPinBoard(board: Board): void {
   board.catchUp();
@@ -199,7 +206,7 @@ export function clearPinBoard(board: Board): void {
   if (!board.host.archiveDeletedNotes(pins)) return;
   const ids = new Set(pins.map(({ id }) => id));
   board.setDocument((document) => removePins(document, ids));
-  board.change({ positions: new Map(), sizes: new Map(), order: [], panel: null, ...NOTHING_SELECTED });
+  board.change({ positions: new Map(), sizes: new Map(), order: [], ...NOTHING_SELECTED });
   board.history = EMPTY_BOARD_HISTORY;
 }
 

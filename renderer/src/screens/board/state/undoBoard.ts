@@ -111,7 +111,7 @@ function applyStep(board: Board, step: BoardStep, side: 0 | 1): { applied: Board
     ...layout,
     ...keepPresent(state, (id) => present.has(id)),
     editing: null,
-    initialAttachment: null,
+    initialPlace: null,
   });
   return { applied: renamed, isDone };
 }

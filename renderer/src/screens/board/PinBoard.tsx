@@ -17,7 +17,7 @@ import { Cards, cardAround, pinAround } from "./cards/Cards.js";
 import { beginPinDrag } from "./cards/dragging.js";
 import styles from "./PinBoard.module.css";
 import { BoardBars, ZoomControls } from "./panels/BoardBars.js";
-import { ClearDialog } from "./panels/ClearDialog.js";
+import { DeletionDialog } from "./panels/DeletionDialog.js";
 import { EmptyBoard } from "./panels/EmptyBoard.js";
 import { HistoryPanel } from "./panels/HistoryPanel.js";
 import { OptionsMenu } from "./panels/OptionsMenu.js";
@@ -25,7 +25,7 @@ import { SearchResults } from "./panels/SearchResults.js";
 import { keepFirstLayout, leaveDeletedPins, placeArrivedPins } from "./state/arrivals.js";
 import { Board } from "./state/Board.js";
 import { loadBoardLayout, loadPinBoardViewport, writeBoardView } from "./state/boardRecords.js";
-import { type BoardHost, NOTHING_SELECTED } from "./state/boardState.js";
+import { type BoardHost, isAsking, NOTHING_SELECTED } from "./state/boardState.js";
 import { reachAllPins } from "./state/extent.js";
 import { openPin } from "./state/pinActions.js";
 import { RecordKeeper } from "./state/RecordKeeper.js";
@@ -88,10 +88,10 @@ export function PinBoard({ mediaAuth, spellCheck, ...host }: PinBoardProps) {
           <div ref={surface.layer} className={styles.layer}>
             <Cards state={state} visiblePins={board.visiblePins} />
           </div>
-          {board.visiblePins.length === 0 && <EmptyBoard />}
+          {board.visiblePins.length === 0 && <EmptyBoard hasPins={board.document.pins.length > 0} />}
         </div>
         <ZoomControls />
-        {panel === "clear" && <ClearDialog />}
+        {isAsking(state) && <DeletionDialog {...state} />}
         {error !== null && <ErrorDialog message={error} onClose={() => board.change({ error: null })} />}
       </section>
     </BoardContext>

@@ -1,13 +1,12 @@
 import { useEffect, useEffectEvent } from "react";
 import { isWrittenIn } from "../../controls/isWrittenIn.js";
 import { letterOf } from "../../controls/letterOf.js";
-import { noteTextWithoutPlaceholders } from "../content/copyableContent.js";
-import { copyText } from "../content/copyNote.js";
+import { copyPinText } from "../content/copyNote.js";
 import { focusCard, focusedCard, focusResult, pinAround } from "./cards/Cards.js";
 import { movePins } from "./cards/dragging.js";
 import type { Board } from "./state/Board.js";
-import { NOTHING_SELECTED } from "./state/boardState.js";
-import { deletePins, duplicatePins, openPin, pushUndoSnapshot } from "./state/pinActions.js";
+import { isAsking, NOTHING_SELECTED } from "./state/boardState.js";
+import { duplicatePins, openPin, pushUndoSnapshot, requestDeletion } from "./state/pinActions.js";
 import { redoBoardChange, undoBoardChange } from "./state/undoBoard.js";
 
 /** Board units by which an arrow key moves selected pins: from dot to dot. Pixels by which it moves the board without any. */
@@ -58,7 +57,7 @@ function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
       return () => board.change({ ...NOTHING_SELECTED, selection: ids, anchor: ids.at(-1) ?? null });
     }
     const pin = meant.length === 1 ? board.findPin(meant[0]!) : undefined;
-    if (key === "c" && pin) return () => void copyText(noteTextWithoutPlaceholders(pin)).catch(() => {});
+    if (key === "c" && pin) return () => void copyPinText(pin);
     if (key === "d" && meant.length > 0) return () => duplicatePins(board, meant);
     if (key === "z") return () => (event.shiftKey ? redoBoardChange : undoBoardChange)(board);
     return key === "y" ? () => redoBoardChange(board) : null;
@@ -68,7 +67,7 @@ function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
   const arrow = ARROWS[event.key];
   if (arrow) return () => moveByKey(board, arrow);
   if (meant.length === 0) return null;
-  if (key === "delete" || key === "backspace") return () => deletePins(board, meant);
+  if (key === "delete" || key === "backspace") return () => requestDeletion(board, meant);
   const isOnButton = event.target instanceof HTMLButtonElement;
   const [only] = selection;
   return key === "enter" && selection.length === 1 && !isOnButton ? () => openPin(board, only!) : null;
@@ -85,8 +84,8 @@ function leaveFields(board: Board, target: EventTarget | null): void {
 export function useBoardKeys(board: Board): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if ((event.defaultPrevented && !isDuplicating(event)) || event.isComposing) return;
-    const { panel, error } = board.getState();
-    const isInDialog = panel === "clear" || error !== null;
+    const state = board.getState();
+    const isInDialog = isAsking(state) || state.error !== null;
     const closeAll = () => {
       leaveFields(board, event.target);
       board.change({ ...NOTHING_SELECTED, hovered: null, panel: null, shownEntry: null, error: null });

@@ -5,6 +5,7 @@ import {
   selectedDrawingsBounds,
 } from "@vantorel/protocol";
 import { copySvgRegionAsPng } from "../../editors/index.js";
+import { hasText, noteTextWithoutPlaceholders } from "./copyableContent.js";
 
 /** Pixels around a copied drawing. */
 const MARGIN = 10;
@@ -15,6 +16,10 @@ export async function copyText(text: string): Promise<boolean> {
   await navigator.clipboard.writeText(text);
   return true;
 }
+
+/** Copies a saved pin's text; false when that failed, or when there is none: the clipboard then stays as it is. */
+export const copyPinText = async (pin: NuvrelNote): Promise<boolean> =>
+  hasText(pin) && copyText(noteTextWithoutPlaceholders(pin)).catch(() => false);
 
 /** Copies the drawing as a picture from where the paper shows it. */
 export async function copyDrawing(

@@ -10,10 +10,13 @@ export type CopyableContent =
 export const noteTextWithoutPlaceholders = ({ text }: Pick<NuvrelNote, "text">): string =>
   text.replaceAll(MEDIA_PLACEHOLDER, "");
 
+/** Whether the note has a text to copy. */
+export const hasText = (note: Pick<NuvrelNote, "text">): boolean =>
+  noteTextWithoutPlaceholders(note).trim() !== "";
+
 /** What Copy takes from the note: its text, or else its only picture or drawing. */
 export function getCopyableContent(note: NuvrelNote): CopyableContent | null {
-  const text = noteTextWithoutPlaceholders(note);
-  if (text.trim() !== "") return { kind: "text", text };
+  if (hasText(note)) return { kind: "text", text: noteTextWithoutPlaceholders(note) };
   const { attachments, drawings } = note;
   if (attachments.length + drawings.length !== 1) return null;
   const [attachment] = attachments;

@@ -528,6 +528,60 @@ it("Ctrl+C copies the text of the selected pin, as its button does", async () =>
     .toEqual([...NAMES.slice(0, -1), "Soup"].map((name) => `${name} first line`).sort());
 });
 
+it("a pin without a text leaves the clipboard alone, and its button can't say that it copied one", async () => {
+  await page.mouse.click(...(await middleOf("Soup")));
+  await page.keyboard.press("Control+c");
+  await openDrawing([0.2, 0.2], [0.6, 0.4]);
+  await page.locator("[data-pin-id]").click();
+  await page.keyboard.press("Control+c");
+  expect(await button("Copy pin").isDisabled()).toBe(true);
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Edit saved pin");
+  await page.keyboard.press("Control+v");
+  await expect.poll(texts).toEqual(["Soup first line"]);
+});
+
+it("a double click begins where it points, and who duplicates the pin that he writes in goes on in the copy", async () => {
+  const { x, y } = await boxOf("Soup");
+  await page.mouse.dblclick(x + 5, y + 20);
+  await expect.poll(focused).toBe("Edit saved pin");
+  await page.keyboard.type("Hot ");
+  await expect.poll(texts).toContain("Hot Soup first line");
+  await button("Pin options").click();
+  await page.getByRole("menuitem", { name: "Duplicate" }).click();
+  await expect.poll(async () => (await texts()).length).toBe(NAMES.length + 1);
+  await page.keyboard.type("!");
+  await expect.poll(texts).toContain("Hot Soup first line!");
+  expect(await texts()).toContain("Hot Soup first line");
+});
+
+it("who deletes more pins at once than the history keeps is asked first", async () => {
+  const pins = Array.from({ length: 11 }, (_, index) => createPin(`${index}`, `pin ${index}`));
+  await page.evaluate((opened) => window.board.open(opened), pins);
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await press("Control+a", "Delete", "Delete");
+  await button("Cancel").click();
+  expect(await texts()).toHaveLength(11);
+  await press("Delete");
+  await page.getByRole("dialog", { name: "Delete 11 pins?" }).getByText("Delete", { exact: true }).click();
+  await expect.poll(texts).toEqual([]);
+  await press("Control+z");
+  await expect.poll(texts).toHaveLength(11);
+});
+
+it("a filter is seen as long as it hides pins, and ends with a press", async () => {
+  await button("More options").click();
+  await page.getByText("Filter by colour").click();
+  await button("Show Green pins").click();
+  await page.keyboard.press("Escape");
+  await page.getByText("The filter hides all pins.").waitFor();
+  await button("Show all pins").click();
+  await expect.poll(() => page.locator("[data-pin-id]").count()).toBe(NAMES.length);
+  expect(await button("Show all pins").count()).toBe(0);
+});
+
 it("all selected cards are dragged, those out of sight too", async () => {
   const lefts = () =>
     page

@@ -5,12 +5,12 @@ import bars from "../../../controls/bars.module.css";
 import { useBriefly } from "../../../controls/useBriefly.js";
 import { PencilIcon, TrashIcon } from "../../../editors/icons/icons.js";
 import { PNG_EXCLUDED } from "../../../editors/index.js";
-import { noteTextWithoutPlaceholders } from "../../content/copyableContent.js";
-import { copyText } from "../../content/copyNote.js";
+import { hasText } from "../../content/copyableContent.js";
+import { copyPinText } from "../../content/copyNote.js";
 import { useBoardScreen, useBoardView, useBoardZoom } from "../BoardContext.js";
 import type { PinPosition, Size } from "../geometry/board.js";
 import type { Board } from "../state/Board.js";
-import { deletePins, openPin } from "../state/pinActions.js";
+import { openPin, requestDeletion } from "../state/pinActions.js";
 import { BARS_BOTTOM, FLOATING_EDGE } from "../viewport/bars.js";
 import styles from "./PinCard.module.css";
 import { beginPinResize, type CardCorner, stepPinResize } from "./resizing.js";
@@ -123,14 +123,6 @@ function CardActions({ pin, card }: Pick<CardFrameProps, "pin" | "card">) {
   const { selection } = board.getState();
   const isOneOfSeveral = selection.length > 1;
   const targets = selection.includes(pin.id) ? selection : [pin.id];
-  const copyPinText = async () => {
-    try {
-      await copyText(noteTextWithoutPlaceholders(pin));
-      showCopied(pin.id);
-    } catch {
-      // The button goes on saying what it would do.
-    }
-  };
   if (!place) return null;
   return (
     <div
@@ -138,7 +130,14 @@ function CardActions({ pin, card }: Pick<CardFrameProps, "pin" | "card">) {
       style={{ ...place, width: ACTIONS.width }}
       data-card-tool
     >
-      <button type="button" aria-label="Copy pin" disabled={isOneOfSeveral} onClick={copyPinText}>
+      <button
+        type="button"
+        aria-label="Copy pin"
+        disabled={isOneOfSeveral || !hasText(pin)}
+        onClick={async () => {
+          if (await copyPinText(pin)) showCopied(pin.id); // otherwise the button goes on saying what it would do
+        }}
+      >
         <Copy size={17} />
         {copiedId === pin.id ? "Copied" : "Copy text"}
       </button>
@@ -157,7 +156,7 @@ function CardActions({ pin, card }: Pick<CardFrameProps, "pin" | "card">) {
         type="button"
         aria-label={targets.length > 1 ? "Delete selected pins" : "Delete pin"}
         className={bars.danger}
-        onClick={() => deletePins(board, targets)}
+        onClick={() => requestDeletion(board, targets)}
       >
         <TrashIcon width={18} height={18} />
       </button>

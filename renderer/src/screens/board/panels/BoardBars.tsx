@@ -1,4 +1,5 @@
-import { Minus, Plus } from "lucide-react";
+import { NOTE_SWATCH_COLORS } from "@vantorel/protocol";
+import { Minus, Plus, X } from "lucide-react";
 import { useEffect, useRef, useSyncExternalStore } from "react";
 import { IconButton } from "../../../controls/IconButton.js";
 import { HistoryIcon, MoreIcon, PencilIcon, SearchIcon } from "../../../editors/icons/icons.js";
@@ -45,6 +46,7 @@ export function BoardBars({ state }: { state: BoardState }) {
         <IconButton label="More options" aria-expanded={isMenuOpen} onClick={toggle("options", isMenuOpen)}>
           <MoreIcon width={22} height={22} />
         </IconButton>
+        {state.filter.length > 0 && <ColourFilter filter={state.filter} />}
       </div>
       <div className={`${styles.bar} ${styles.right}`} {...PNG_EXCLUDED}>
         <button
@@ -60,6 +62,28 @@ export function BoardBars({ state }: { state: BoardState }) {
           Show Live Pin
         </button>
       </div>
+    </>
+  );
+}
+
+/** As long as a filter hides pins, one sees it, and ends it with a press. */
+function ColourFilter({ filter }: Pick<BoardState, "filter">) {
+  const { board } = useBoardScreen();
+  return (
+    <>
+      <span className={styles.divider} />
+      <button
+        type="button"
+        aria-label="Show all pins"
+        title="Show all pins"
+        className={`${styles.word} ${styles.filter}`}
+        onClick={() => changeSearch(board, { filter: [] })}
+      >
+        {filter.map((color) => (
+          <i key={color} className={styles.swatch} style={{ background: NOTE_SWATCH_COLORS[color] }} />
+        ))}
+        <X size={16} />
+      </button>
     </>
   );
 }

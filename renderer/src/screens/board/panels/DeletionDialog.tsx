@@ -1,21 +1,36 @@
+import { MAX_AUTO_DELETED_NOTES } from "@vantorel/protocol";
 import { Button } from "../../../controls/Button.js";
 import { Dialog } from "../../../controls/Dialog.js";
 import { TrashIcon } from "../../../editors/icons/icons.js";
 import { useBoardScreen } from "../BoardContext.js";
-import { clearPinBoard } from "../state/pinActions.js";
+import type { BoardState } from "../state/boardState.js";
+import { clearPinBoard, deletePins } from "../state/pinActions.js";
 import styles from "./panels.module.css";
 
-export function ClearDialog() {
+/** Asks before more pins go at once than the history keeps: all, or those that are selected. */
+export function DeletionDialog({ panel, selection }: BoardState) {
   const { board } = useBoardScreen();
+  const isClearing = panel === "clear";
   const close = () => board.change({ panel: null });
+  const confirm = () => {
+    close();
+    if (isClearing) clearPinBoard(board);
+    else deletePins(board, selection);
+  };
   return (
-    <Dialog title="Clear Pin Board?" closeLabel="Close confirmation" className={styles.clear} onClose={close}>
-      <p>All saved Pins will be deleted permanently.</p>
-      <div className={styles.clearActions}>
+    <Dialog
+      title={isClearing ? "Clear Pin Board?" : `Delete ${selection.length} pins?`}
+      closeLabel="Close confirmation"
+      className={styles.deletion}
+      onClose={close}
+    >
+      {isClearing && <p>All saved Pins will be deleted permanently.</p>}
+      <p>The history keeps up to {MAX_AUTO_DELETED_NOTES} of them.</p>
+      <div className={styles.deletionActions}>
         <Button onClick={close}>Cancel</Button>
-        <Button look="last" onClick={() => clearPinBoard(board)}>
+        <Button look="last" onClick={confirm}>
           <TrashIcon width={19} height={19} />
-          Delete all
+          {isClearing ? "Delete all" : "Delete"}
         </Button>
       </div>
     </Dialog>

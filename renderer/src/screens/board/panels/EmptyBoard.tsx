@@ -1,7 +1,8 @@
 import { PinIcon } from "../../../editors/icons/icons.js";
 import styles from "./panels.module.css";
 
-export const EmptyBoard = () => (
+/** Stands where no card is: there may be pins that the filter hides. */
+export const EmptyBoard = ({ hasPins }: { hasPins: boolean }) => (
   <div className={styles.empty}>
     <div className={styles.fan}>
       <i />
@@ -9,7 +10,7 @@ export const EmptyBoard = () => (
       <i />
       <PinIcon width={28} height={28} />
     </div>
-    <h2>Nothing pinned yet.</h2>
-    <p>Save a pin and it will stay here.</p>
+    <h2>{hasPins ? "The filter hides all pins." : "Nothing pinned yet."}</h2>
+    <p>{hasPins ? "End it at the top left to see them." : "Save a pin and it will stay here."}</p>
   </div>
 );

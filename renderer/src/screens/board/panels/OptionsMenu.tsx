@@ -8,7 +8,7 @@ import { FilterIcon, PinBoardIcon, TrashIcon } from "../../../editors/icons/icon
 import { useBoardScreen } from "../BoardContext.js";
 import { PIN_COLOUR_NAMES } from "../pinColours.js";
 import type { BoardState } from "../state/boardState.js";
-import { arrangeNewestFirst, toggleColourFilter } from "../state/viewActions.js";
+import { arrangeNewestFirst, changeSearch, toggleColourFilter } from "../state/viewActions.js";
 import styles from "./panels.module.css";
 
 export function OptionsMenu({ panel, filter }: BoardState) {
@@ -28,7 +28,7 @@ export function OptionsMenu({ panel, filter }: BoardState) {
           <>
             <div className={styles.filterHeading}>
               Filter colours
-              <Button look="quiet" onClick={() => board.change({ filter: [] })}>
+              <Button look="quiet" onClick={() => changeSearch(board, { filter: [] })}>
                 Clear
               </Button>
             </div>
@@ -41,7 +41,7 @@ export function OptionsMenu({ panel, filter }: BoardState) {
                 className={styles.colour}
                 onClick={() => toggleColourFilter(board, color)}
               >
-                <i style={{ background: NOTE_SWATCH_COLORS[color] }} />
+                <i className={styles.swatch} style={{ background: NOTE_SWATCH_COLORS[color] }} />
                 {name}
                 {filter.includes(color) && <Check size={18} />}
               </button>

@@ -143,6 +143,8 @@ test.each<[string, (document: LiveDocument) => LiveDocument, number]>([
   ["beside 12 handwritten pins", savePins(12, handwriting, ""), 1.3],
   ["in a note of 10,000 characters", typeBefore(writeText(10_000)), 1.3],
   ["in a note of 99,000 characters", typeBefore(writeParagraphs(99_000)), 2],
+  // The browser goes through all lines a few times in both windows, but works out the style of one only.
+  ["in a note of 5,000 lines", typeBefore("An ordinary line.\n".repeat(5000)), 5],
   // The browser lays out a paragraph as a whole, 3,000 rows here, in both windows.
   ["in a paragraph of 99,000 characters", typeBefore(writeText(99_000)), 3],
 ])("a letter %s costs what was typed", async (place, fill, limit) => {

@@ -53,7 +53,12 @@ export const RichTextPreview = memo(function RichTextPreview(props: RichTextPrev
     described.current,
   );
   return (
-    <div aria-hidden="true" className={`${styles.preview} ${className}`} style={style}>
+    <div
+      aria-hidden="true"
+      className={`${styles.preview} ${className}`}
+      style={style}
+      data-has-media={placed.size > 0 || undefined}
+    >
       {described.current.lines.map((line, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: lines have no identity of their own.
         <PreviewLine key={index} line={line} media={media} />

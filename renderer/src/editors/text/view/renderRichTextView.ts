@@ -34,6 +34,7 @@ export function renderRichTextView(
   surfaceWidth: number,
 ): void {
   const placed = placeAttachments(text, attachments);
+  region.toggleAttribute("data-has-media", placed.size > 0);
   const atoms = new Map(placed.size > 0 ? findMediaAtoms(region).map((atom) => [atomId(atom), atom]) : []);
   const atomOf: AtomSource = (attachment) => {
     const state = mediaStates[attachment.id];

@@ -167,8 +167,11 @@ test("a pin that was deleted without a connection stays while another writes in 
   const { main, board } = desk.desktop;
   for (const window of [main, board]) window.cut();
   laptop.write("plan", (text) => `${text}!`);
+  const places = [desk.placeOf("plan"), laptop.placeOf("plan")];
   deletePins(desk.board, [desk.find("plan").id]);
   await comeToRest();
+  expect(laptop.board.getState().editing).toBe(laptop.find("plan").id);
+  expect([desk.placeOf("plan"), laptop.placeOf("plan")]).toEqual(places);
   const listHistory = () => phone.client!.history.map(({ note }) => note.text);
   expect(listHistory()).toEqual([]);
   expectEverywhere(["plan!"]);

@@ -6,6 +6,7 @@ import { createSlotFinder, findNewestPin, findNewestPinAnchor } from "../geometr
 import type { Board } from "./Board.js";
 import { keepPresent } from "./boardState.js";
 import { cardOf, lookAtCard } from "./extent.js";
+import { keepWrittenPins } from "./undoBoard.js";
 
 /**
  * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them. Whoever has
@@ -13,6 +14,7 @@ import { cardOf, lookAtCard } from "./extent.js";
  */
 export function placeArrivedPins(board: Board): void {
   const { host, document } = board;
+  keepWrittenPins(board);
   if (!host.isSynchronized && host.primaryJournalArrivalRevision === 0) return;
   const { positions, sizes, isManual, selection, panel } = board.getState();
   const known = board.knownPinIds;

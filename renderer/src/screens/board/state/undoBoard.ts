@@ -24,6 +24,7 @@ type Stack = keyof BoardHistory;
 /** A step that the session refuses stays where it is, for when there is room: it may be all that is left of a pin. */
 function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1): void {
   board.catchUp();
+  keepWrittenPins(board);
   const step = findStep(board, from, side);
   if (!step) return;
   const added = step.pins.filter((change) => comesBack(board, change, side)).length;
@@ -45,20 +46,30 @@ function findStep(board: Board, stack: Stack, side: 0 | 1): BoardStep | undefine
   const hasPin = ({ pins }: BoardStep) =>
     pins.length === 0 || pins.some((change) => board.findPin(change.id) || comesBack(board, change, side));
   const newest = steps.findLastIndex(hasPin);
-  const history = { ...board.history, [stack]: steps.slice(0, newest + 1) };
-  board.history = renamePins(history, findKeptPins(board, steps[newest]));
-  return board.history[stack][newest];
+  board.history = { ...board.history, [stack]: steps.slice(0, newest + 1) };
+  return steps[newest];
 }
 
-/** Pins that the step has deleted, and that stay under the next id, as others were writing in them. */
-function findKeptPins(board: Board, step: BoardStep | undefined): ReadonlyMap<string, string> {
+/**
+ * Pins that were deleted here and stay under the next id, as others were writing in them: they are where they were, and to take back
+ * their deletion brings no second one.
+ */
+export function keepWrittenPins(board: Board): void {
+  if (board.document.pins.every(({ id }) => board.knownPinIds.has(id))) return;
   const names = new Map<string, string>();
-  for (const { id, note } of step?.pins ?? []) {
-    if (!note?.includes(null) || board.findPin(id)) continue;
+  const positions = new Map(board.getState().positions);
+  const deletions = board.history.done.filter(({ isDeletion }) => isDeletion);
+  for (const { id, place, note } of deletions.flatMap(({ pins }) => pins)) {
+    if (note?.[1] !== null || board.findPin(id)) continue;
     const next = newNoteIds(id).next().value;
-    if (board.findPin(next)) names.set(id, next);
+    if (!board.findPin(next)) continue;
+    names.set(id, next);
+    const [{ position }] = place;
+    if (position && !positions.has(next)) positions.set(next, position);
   }
-  return names;
+  if (names.size === 0) return;
+  board.history = renamePins(board.history, names);
+  board.change({ positions });
 }
 
 /** Whether the step brings the pin back: others may have done so already. */

@@ -99,6 +99,30 @@ it("cards that are out of sight cost nothing while the board is moved", async ()
   expect(value).toBeLessThanOrEqual(2);
 });
 
+it("a press on the board has the browser work out the style of no card", async () => {
+  const browser = await page.context().newCDPSession(page);
+  await browser.send("Performance.enable");
+  const press = async (count: number) => {
+    await openBoard(count);
+    await page.waitForTimeout(300);
+    await page.mouse.move(...(await findGround()));
+    const readStyleTime = async () => {
+      const { metrics } = await browser.send("Performance.getMetrics");
+      return metrics.find(({ name }) => name === "RecalcStyleDuration")!.value * 1000;
+    };
+    const before = await readStyleTime();
+    for (let times = 0; times < 20; times++) {
+      await page.mouse.down();
+      await page.evaluate(() => new Promise(requestAnimationFrame));
+      await page.mouse.up();
+      await page.evaluate(() => new Promise(requestAnimationFrame));
+    }
+    return (await readStyleTime()) - before;
+  };
+  const [few, many] = [await press(200), await press(2000)];
+  expect(ratio("style in 20 presses, 2,000 against 200 pins, ms", many, few, 3)).toBeLessThanOrEqual(3);
+});
+
 it("zooming and panning touch no card", async () => {
   await openBoard(2000);
   await page.waitForTimeout(300);

@@ -1,24 +1,21 @@
-import { type Letters, writerOf } from "./letters.js";
-import type { LetterRun, Runs } from "./runs.js";
+import { findAllCommonLetters, findSeenLetters, type Letters, writerOf } from "./letters.js";
+import type { LetterRun } from "./runs.js";
 import type { Side, TextPiece } from "./textPieces.js";
-import { composeRuns, keepAll, type TextRun } from "./textRuns.js";
+import { composeRuns, findRunsIn, type TextRun } from "./textRuns.js";
 import { isGlued } from "./words.js";
 
 type SideTexts = Readonly<Record<Side, string>>;
 
-/** A stretch that a text has as a whole or not at all. */
+/** Letters that only one text has, by the name of the first. */
 interface Stretch extends LetterRun {
-  readonly key: string;
-  /** Offset in its own text. */
+  /** Offset in that text. */
   readonly at: number;
 }
 
-/** What a text has between two stretches that both have. */
+/** What a text has between two stretches of both. */
 interface Gap {
-  /** The first of those two; none at the beginning. */
-  readonly start?: Stretch;
-  /** The text still has letters here that the other one has lost. */
-  hasLost: boolean;
+  /** Letters that the other text has lost. */
+  readonly hasLost: boolean;
   /** What only this text has, in front of those letters and behind them. */
   readonly first: Stretch[];
   readonly behind: Stretch[];
@@ -27,7 +24,7 @@ interface Gap {
 /**
  * Two texts as one: every letter that either has and the other one hasn't given up, each once. The first one's order
  * holds. What both typed at one place stands there author by author, and whoever goes on with a word stays with it.
- * `base` is the text that the second one went on from, where that is known.
+ * `base` is the text that the second one went on from, where that is known: it has had all that both have.
  */
 export function joinLetters(
   texts: SideTexts,
@@ -35,13 +32,13 @@ export function joinLetters(
   incoming: Letters,
   base?: Letters,
 ): TextPiece[] {
-  const [ours, theirs, before] = splitTexts(current, incoming, base);
-  const places = new Map(before.map(({ key, at }) => [key, at]));
-  /** What a text lacks of the one that it began as was deleted there. Of any other one, it tells itself what it has had. */
-  const hasHad = ({ ground, seen }: Letters, { author, first, key }: Stretch) =>
-    base && ground === base.ground ? places.has(key) : (seen.get(author) ?? -1) >= first;
-  const ourGaps = findGaps(ours, theirs, (stretch) => hasHad(incoming, stretch));
-  const theirGaps = findGaps(theirs, ours, (stretch) => hasHad(current, stretch));
+  // Behind the first, which is empty, stands what a text begins with.
+  const common = [{ from: 0, to: 0, length: 0 }, ...findAllCommonLetters(current, incoming)];
+  const [ours, theirs] = [current, incoming].map((letters) => base && findAllCommonLetters(letters, base));
+  const ourGaps = findGaps(common, "from", current, incoming, ours);
+  // Another text may have taken the place of the one that the second one went on from.
+  const isSame = current.ground === base?.ground;
+  const theirGaps = findGaps(common, "to", incoming, current, isSame ? theirs : undefined);
 
   const pieces: TextPiece[] = [];
   /** Where a text lacks a piece, that would stand behind what was there last. */
@@ -54,12 +51,13 @@ export function joinLetters(
     if (from !== "incoming") reached.current = piece.current + length;
     if (from !== "current") reached.incoming = piece.incoming + length;
   };
-  for (const [key, own] of ourGaps) {
-    const others = theirGaps.get(key)!;
-    if (own.start && others.start) {
-      const offsets = { current: own.start.at, incoming: others.start.at };
-      add("base", own.start.length, { base: places.get(key) ?? reached.base, ...offsets });
-    }
+  for (const [run, own] of ourGaps) {
+    const inBase = theirs
+      ? findRunsIn(theirs, run.to, run.to + run.length)
+      : [{ ...run, from: run.to, to: reached.base }];
+    for (const { from, to, length } of composeRuns([run], inBase))
+      add("base", length, { base: to, current: from, incoming: run.to + from - run.from });
+    const others = theirGaps.get(run)!;
     for (const place of ["first", "behind"] as const) {
       const sides = [["current", own[place]] as const, ["incoming", others[place]] as const];
       const [[mine], [other]] = [own[place], others[place]];
@@ -76,23 +74,33 @@ export function joinLetters(
   return pieces;
 }
 
-/** By the stretch of both texts in front of them. */
+/**
+ * What a text has behind each common stretch. `known` is what it has of the text that the other one began with: what that lacks of
+ * it was deleted there. Without it, the other one tells itself what it has had.
+ */
 function findGaps(
-  stretches: readonly Stretch[],
-  others: readonly Stretch[],
-  isLost: (stretch: Stretch) => boolean,
-): Map<string, Gap> {
-  const common = new Set(others.map(({ key }) => key));
-  let gap: Gap = { hasLost: false, first: [], behind: [] };
-  const gaps = new Map([["", gap]]);
-  for (const stretch of stretches) {
-    if (common.has(stretch.key)) {
-      gap = { start: stretch, hasLost: false, first: [], behind: [] };
-      gaps.set(stretch.key, gap);
-    } else if (isLost(stretch)) gap.hasLost = true;
-    else gap[gap.hasLost ? "behind" : "first"].push(stretch);
-  }
-  return gaps;
+  common: readonly TextRun[],
+  side: "from" | "to",
+  letters: Letters,
+  other: Letters,
+  known: readonly TextRun[] | undefined,
+): ReadonlyMap<TextRun, Gap> {
+  const inOrder = common.toSorted((left, right) => left[side] - right[side]);
+  return new Map(
+    inOrder.map((run, index) => {
+      const start = run[side] + run.length;
+      const end = inOrder[index + 1]?.[side] ?? letters.runs.length;
+      const lost = known ? findRunsIn(known, start, end) : findSeenLetters(letters, other, start, end);
+      const gap: Gap = { hasLost: lost.length > 0, first: [], behind: [] };
+      let at = start;
+      for (const { from, length } of [...lost, { from: end, length: 0 }]) {
+        const [first] = at < from ? letters.runs.cut(at, from) : [];
+        if (first) gap[at === start ? "first" : "behind"].push({ ...first, at, length: from - at });
+        at = from + length;
+      }
+      return [run, gap];
+    }),
+  );
 }
 
 /**
@@ -113,76 +121,4 @@ function goesFirst(
   const byRank = findRank(texts.incoming, theirs) - findRank(texts.current, ours);
   if (byRank !== 0) return byRank < 0;
   return theirs.author === ours.author ? theirs.first < ours.first : theirs.author < ours.author;
-}
-
-/** The texts in stretches that each of them has as a whole or not at all. */
-function splitTexts(current: Letters, incoming: Letters, base?: Letters): [Stretch[], Stretch[], Stretch[]] {
-  const toIncoming = (base ?? current).runs.findShared(incoming.runs);
-  const toCurrent = base?.runs.findShared(current.runs) ?? keepAll(current.runs);
-  const shared = composeRuns(invertRuns(toCurrent), toIncoming);
-  const ours = mergeShared(current.runs, shared);
-  const theirs = mergeShared(incoming.runs, composeRuns(invertRuns(shared), shared));
-  const before = base ? mergeShared(base.runs, composeRuns(toCurrent, shared)) : [];
-  const cuts = findCuts([...ours, ...theirs, ...before], [current, incoming]);
-  return [splitRuns(ours, cuts), splitRuns(theirs, cuts), splitRuns(before, cuts)];
-}
-
-const invertRuns = (runs: readonly TextRun[]): TextRun[] =>
-  runs.map(({ from, to, length }) => ({ from: to, to: from, length }));
-
-/** What all texts have as the very same objects is one run, by its place in the incoming one: so nobody looks into it. */
-function mergeShared(runs: Runs, shared: readonly TextRun[]): LetterRun[] {
-  let reached = 0;
-  const merged = shared.flatMap(({ from, to, length }) => {
-    const between = runs.cut(reached, from);
-    reached = from + length;
-    return [...between, { author: SHARED, first: to, length }];
-  });
-  return [...merged, ...runs.cut(reached)];
-}
-
-const SHARED = "=";
-
-/** Of each author, the letters at which a stretch of one of the texts begins or has ended. */
-function findCuts(runs: readonly LetterRun[], texts: readonly Letters[]): Map<string, number[]> {
-  const cuts = new Map<string, Set<number>>();
-  const add = (author: string, number: number) =>
-    cuts.set(author, (cuts.get(author) ?? new Set()).add(number));
-  for (const { author, first, length } of runs) {
-    add(author, first);
-    add(author, first + length);
-  }
-  for (const { seen } of texts) for (const [author, last] of seen) add(author, last + 1);
-  return new Map([...cuts].map(([author, numbers]) => [author, [...numbers].sort((a, b) => a - b)]));
-}
-
-function splitRuns(runs: readonly LetterRun[], cuts: ReadonlyMap<string, readonly number[]>): Stretch[] {
-  const stretches: Stretch[] = [];
-  const keys = new Set<string>();
-  let at = 0;
-  for (const { author, first, length } of runs) {
-    const numbers = cuts.get(author)!;
-    for (let index = findNumber(numbers, first), start = first; start < first + length; ) {
-      const end = numbers[++index]!;
-      let key = `${start} ${author}`;
-      // The blank between two words may be there twice, when others have had them in another order.
-      while (keys.has(key)) key += " again";
-      keys.add(key);
-      stretches.push({ author, first: start, length: end - start, key, at });
-      at += end - start;
-      start = end;
-    }
-  }
-  return stretches;
-}
-
-/** The place of a number in a sorted list that has it. */
-function findNumber(numbers: readonly number[], wanted: number): number {
-  let [low, high] = [0, numbers.length - 1];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (numbers[middle]! < wanted) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }

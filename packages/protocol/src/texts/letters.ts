@@ -192,6 +192,18 @@ export function haveCommonLetters({ seen }: Letters, other: Letters): boolean {
   return false;
 }
 
+/** Which letters between two offsets of a text another one has had, whether it still has them or not. */
+export function findSeenLetters({ runs }: Letters, { seen }: Letters, start: number, end: number): TextRun[] {
+  const had: TextRun[] = [];
+  let at = start;
+  for (const { author, first, length } of runs.cut(start, end)) {
+    const known = Math.min(length, (seen.get(author) ?? -1) + 1 - first);
+    addRun(had, { from: at, to: at, length: Math.max(0, known) });
+    at += length;
+  }
+  return had;
+}
+
 /** What a text must have had, to have these letters. */
 export function findSeen(runs: Runs): Letters["seen"] {
   const seen = new Map<string, number>();
@@ -240,11 +252,11 @@ export function joinLetterRuns(
   return { ground: current.ground, runs: Runs.of([]).concat(...pieces), seen };
 }
 
-/** Where the letters of an earlier text stand in a later one. */
+/** Where the letters of an earlier text stand in a later one. Those that have moved are left out. */
 export function findCommonLetters({ runs: earlier }: Letters, { runs: later }: Letters): TextRun[] {
   const common = earlier.findShared(later);
-  for (const { start, end, nextStart, nextEnd } of findChangesBetween(common, earlier.length, later.length))
-    common.push(...matchRuns(sortRuns(earlier, start, end), sortRuns(later, nextStart, nextEnd)));
+  for (const change of findChangesBetween(common, earlier.length, later.length))
+    common.push(...matchChanged(earlier, later, [change]));
   const inOrder: TextRun[] = [];
   let reached = 0;
   for (const run of common.sort((left, right) => left.from - right.from)) {
@@ -255,20 +267,35 @@ export function findCommonLetters({ runs: earlier }: Letters, { runs: later }: L
   return inOrder;
 }
 
+/** The same with those that have moved, in the order of the first text. */
+export function findAllCommonLetters({ runs: one }: Letters, { runs: other }: Letters): TextRun[] {
+  const shared = one.findShared(other);
+  const moved = matchChanged(one, other, findChangesBetween(shared, one.length, other.length));
+  return [...shared, ...moved].sort((left, right) => left.from - right.from);
+}
+
+const matchChanged = (earlier: Runs, later: Runs, changes: readonly TextChange[]): TextRun[] =>
+  matchRuns(
+    sortRuns(changes.flatMap(({ start, end }) => placeRuns(earlier, start, end))),
+    sortRuns(changes.flatMap(({ nextStart, nextEnd }) => placeRuns(later, nextStart, nextEnd))),
+  );
+
 /** A run with its place in the text. */
 type PlacedRun = LetterRun & { at: number };
 
-/** By author and number. */
-function sortRuns(runs: Runs, start: number, end: number): PlacedRun[] {
+function placeRuns(runs: Runs, start: number, end: number): PlacedRun[] {
   let at = start;
-  const placed = Array.from(runs.cut(start, end), (run) => {
+  return Array.from(runs.cut(start, end), (run) => {
     at += run.length;
     return { ...run, at: at - run.length };
   });
-  return placed.sort((left, right) =>
+}
+
+/** By author and number. */
+const sortRuns = (runs: PlacedRun[]): PlacedRun[] =>
+  runs.sort((left, right) =>
     left.author === right.author ? left.first - right.first : left.author < right.author ? -1 : 1,
   );
-}
 
 function matchRuns(before: readonly PlacedRun[], after: readonly PlacedRun[]): TextRun[] {
   const common: TextRun[] = [];

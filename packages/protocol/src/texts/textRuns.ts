@@ -49,6 +49,18 @@ export function composeRuns(first: readonly TextRun[], second: readonly TextRun[
   return composed;
 }
 
+/** Of many runs in order, those that touch a stretch of the earlier text. */
+export function findRunsIn(runs: readonly TextRun[], start: number, end: number): readonly TextRun[] {
+  let [first, last] = [0, runs.length];
+  while (first < last) {
+    const middle = (first + last) >> 1;
+    if (runs[middle]!.from + runs[middle]!.length <= start) first = middle + 1;
+    else last = middle;
+  }
+  while (last < runs.length && runs[last]!.from < end) last++;
+  return runs.slice(first, last);
+}
+
 /** What changed between two texts of these lengths that have the runs in common. */
 export function findChangesBetween(
   runs: readonly TextRun[],

@@ -39,7 +39,8 @@ export class WindowRecords {
     readonly files: FileSystem = realFileSystem,
   ) {
     this.#path = join(userData, STORED_RECORDS_FILE_NAME);
-    this.#log = new LineLog(join(userData, STORED_CHANGES_FILE_NAME), files);
+    // All of that has its place also on a full disk: a letter in a long note takes some thousand bytes.
+    this.#log = new LineLog(join(userData, STORED_CHANGES_FILE_NAME), files, MAX_LOG_LENGTH);
   }
 
   /** Read from the file when it is first needed: a reset at start may still remove it. */

@@ -1,4 +1,4 @@
-import { readFileSync, statSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { appendFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type FileSystem, realFileSystem } from "@vantorel/files";
@@ -94,7 +94,7 @@ test("the log doesn't grow for ever", async () => {
   const records = await openRecords();
   const megabyte = "x".repeat(1024 * 1024);
   for (let storedAt = 2; storedAt < 14; storedAt++) records.keep({ storedAt, values: { a: megabyte } });
-  await expect.poll(() => statSync(log).size).toBeLessThan(4 * megabyte.length);
+  await expect.poll(() => readFileSync(log, "utf8").trimEnd().length).toBeLessThan(2 * megabyte.length);
   expect(readAfterKill()).toEqual(records.read());
   await records.flush();
 });

@@ -17,7 +17,7 @@ import { crc32 } from "node:zlib";
 import { type FileSystem, realFileSystem, syncFolderOf } from "./fileSystem.js";
 import { PRIVATE_FILE_MODE, temporaryPath } from "./writeFile.js";
 
-/** What a disk still takes here when it is full: half of it at least, which is hundreds of letters. */
+/** What a disk still takes here when it is full: half of it at least, which is hundreds of lines. */
 const RESERVE_BYTES = 512 * 1024;
 
 const createBlanks = (length: number) => Buffer.alloc(length, " ");
@@ -51,6 +51,7 @@ export class LineLog {
   constructor(
     readonly path: string,
     readonly files: FileSystem = realFileSystem,
+    readonly reserveBytes = RESERVE_BYTES,
   ) {}
 
   /** In bytes, up to the end of the last line. */
@@ -80,9 +81,9 @@ export class LineLog {
     }
     this.#length = length + text.length;
     this.#size = Math.max(this.#size, this.#length);
-    if (this.#size - this.#length > RESERVE_BYTES / 2) return;
+    if (this.#size - this.#length > this.reserveBytes / 2) return;
     try {
-      this.#size += writeSync(file, createBlanks(RESERVE_BYTES), 0, RESERVE_BYTES, this.#size);
+      this.#size += writeSync(file, createBlanks(this.reserveBytes), 0, this.reserveBytes, this.#size);
     } catch {} // The disk is full, and what is left of the reserve is for the next lines.
   }
 
@@ -117,7 +118,7 @@ export class LineLog {
     const file = this.#open();
     const left = Buffer.alloc(this.length - length);
     if (left.length === 0) {
-      this.#size = Math.min(this.#size, RESERVE_BYTES);
+      this.#size = Math.min(this.#size, this.reserveBytes);
       ftruncateSync(file, this.#size);
       writeSync(file, createBlanks(Math.min(length, this.#size)), 0, undefined, 0);
     } else {

@@ -10,6 +10,8 @@ declare global {
   interface Window {
     /** The heights that the page has asked its window for. */
     extensions: number[];
+    /** The page ends as when its window is killed: without saying goodbye. */
+    isKilled?: boolean;
   }
 }
 
@@ -22,6 +24,8 @@ beforeAll(async () => {
   );
   await page.addInitScript(() => {
     window.extensions = [];
+    // Before the page has any listener of its own: they are called in this order.
+    addEventListener("pagehide", (event) => window.isKilled && event.stopImmediatePropagation());
     Object.assign(window, {
       nuvrelWindowControls: {
         close: async () => {},
@@ -358,8 +362,9 @@ it("the time for clearing the note runs again after a window that was killed whi
   await button("Draw on pin").click();
   await draw();
   await expect.poll(hasDeadline).toBe(false);
-  // Who is killed doesn't say goodbye.
-  await page.evaluate(() => addEventListener("pagehide", (event) => event.stopImmediatePropagation(), true));
+  await page.evaluate(() => {
+    window.isKilled = true;
+  });
   await page.reload();
   await expect.poll(hasDeadline).toBe(true);
 });

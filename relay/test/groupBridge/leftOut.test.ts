@@ -5,7 +5,8 @@ import { isPushedOut, joinHistories } from "../../src/groupBridge/leftOut.js";
 import { keepLeftOut } from "../../src/groupBridge/mirrorGroup.js";
 
 test("of notes that were deleted at the same time, the group keeps those for which a room's history has no place", () => {
-  const entry = (id: string, deletedAt: number) => ({ id, deletedAt }) as AutoDeletedNote;
+  const note = EMPTY_DOCUMENT(1).live;
+  const entry = (id: string, deletedAt: number) => ({ id, note, deletedAt }) as AutoDeletedNote;
   const shared = [..."abcdefghi"].map((id) => entry(id, 1));
   const before = [entry("left-out:own", 2), ...shared];
   const after = [entry("new", 3), ...before.slice(0, 9)];

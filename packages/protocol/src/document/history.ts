@@ -58,9 +58,11 @@ export function isAutoDeletedNote(value: unknown): value is AutoDeletedNote {
   );
 }
 
-/** Newest first. Pins that were deleted together have one time, and yet the same order on every device. */
+/** Newest first, also among pins that were deleted together, and in the same order on every device. */
 export const compareHistoryEntries = (left: AutoDeletedNote, right: AutoDeletedNote): number =>
-  right.deletedAt - left.deletedAt || compareStableIdentifiers(left.id, right.id);
+  right.deletedAt - left.deletedAt ||
+  right.note.updatedAt - left.note.updatedAt ||
+  compareStableIdentifiers(left.id, right.id);
 
 /** A time for what has been nowhere else: it comes first, and whatever was deleted at once before it can't take its place. */
 export const findNextDeletion = (history: readonly AutoDeletedNote[], now: number): number =>

@@ -336,14 +336,14 @@ it("a deleted pin opens at its beginning, and the list is then where it was", as
   await page.keyboard.press("Escape");
 });
 
-it("pins that were deleted together keep their places in the history, in whatever order others send them", async () => {
+it("pins that were deleted together lie in the history newest first, in whatever order others send them", async () => {
   await page.getByLabel("Select pin").first().focus();
   await page.keyboard.press("Control+a");
   await page.keyboard.press("Delete");
   await button("History").click();
   const listed = () => page.locator("aside [data-color]").allInnerTexts();
   const before = await listed();
-  expect(before).toHaveLength(NAMES.length);
+  expect(before).toEqual(NAMES.map((name) => `${name} first line\nRestore`));
   await page.evaluate(async () => {
     const { room } = window.board;
     room.history = room.history.toReversed();

@@ -100,8 +100,10 @@ test("merged history holds the ten newest, of one id the latest, of equally late
   expect(mergeAutoDeletedNotes(eleven)).toEqual(eleven.slice(1).reverse());
 });
 
-test("of more entries of one time than the history keeps, every device keeps the same in the same order", () => {
-  const together = Array.from({ length: 10 }, (_, index) => historyEntry(`h${index}`, 1));
+test("of more entries of one time than the history keeps, every device keeps those that were written last", () => {
+  const together = Array.from({ length: 10 }, (_, index) =>
+    historyEntry(`h${9 - index}`, 1, note({ updatedAt: 20 - index })),
+  );
   const kept = [historyEntry("later", 2), ...together.slice(0, 9)];
   expect(mergeAutoDeletedNotes([kept[0]!], together)).toEqual(kept);
   expect(mergeAutoDeletedNotes(together.toReversed(), [kept[0]!])).toEqual(kept);

@@ -6,7 +6,6 @@ import {
   dropOldest,
   findNote,
   hasNuvrelNoteContent,
-  MAX_AUTO_DELETED_NOTES,
   MAX_HISTORY_TOMBSTONES,
   mergeAutoDeletedNotes,
   type NoteColor,
@@ -65,16 +64,15 @@ export const listHistory = (state: HistoryState): AutoDeletedNote[] =>
     listWaiting(state),
   );
 
-/** For the last of the pins, as many as the history keeps. A blank one would take the place of what somebody wrote. */
+/** For the pins that were written last, as many as the history keeps. A blank one would take the place of what somebody wrote. */
 export const createDeletionEntries = (
   pins: readonly NuvrelNote[],
   defaultColor: NoteColor,
-  now?: number,
+  now: number,
 ): AutoDeletedNote[] =>
-  pins
-    .filter(hasNuvrelNoteContent)
-    .slice(-MAX_AUTO_DELETED_NOTES)
-    .map((pin) => createManualDeleteHistoryEntry(pin, defaultColor, now));
+  mergeAutoDeletedNotes(
+    pins.filter(hasNuvrelNoteContent).map((pin) => createManualDeleteHistoryEntry(pin, defaultColor, now)),
+  );
 
 export const archiveEntries = (state: HistoryState, entries: readonly AutoDeletedNote[]): HistoryState =>
   changeOwn(state, { archives: mergeAutoDeletedNotes(state.own.archives, entries) });

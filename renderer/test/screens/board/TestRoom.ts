@@ -47,7 +47,7 @@ export class TestRoom {
       },
       archiveDeletedNotes: (notes) => {
         if (this.isFull) return null;
-        const entries = createDeletionEntries(notes, this.document.defaultColor);
+        const entries = createDeletionEntries(notes, this.document.defaultColor, Date.now());
         this.#show(this.document, mergeAutoDeletedNotes(this.history, entries));
         return entries;
       },

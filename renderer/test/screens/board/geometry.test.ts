@@ -94,6 +94,8 @@ test("pins are arranged as large as the window can show them, around the middle 
   expect(arrangePinsToFit([], new Map(), 1200, 770).zoom).toBe(1);
   const many = arrangePinsToFit(pins(11), new Map(), 1200, 770);
   expect(new Set([...many.positions.values()].map(({ top }) => top)).size).toBe(3);
+  const { width, height } = arrangePinsToFit(pins(160), new Map(), 1200, 770);
+  expect(width / height).toBeGreaterThan(1);
 });
 
 test("a new card gets the nearest free place, and the search never takes a place twice", () => {

@@ -114,31 +114,49 @@ export function layoutPinsInColumns(
   return { positions, width, height: heightOf(rows) };
 }
 
+/** Of a card and the gap beside it. */
+const COLUMN_PITCH = PIN_CARD_WIDTH + PIN_GAP_X;
+
 /**
  * Columns side by side. Each pin goes where the most room is, from the left: a long one takes a column for itself and pushes
  * none of the others away.
  */
-function layoutPinsInPage(pins: readonly NuvrelNote[], sizes: PinSizes, widest: number): PinLayout {
-  const pitch = PIN_CARD_WIDTH + PIN_GAP_X;
-  const columns = Math.max(1, Math.floor((widest + PIN_GAP_X) / pitch));
-  const ends: number[] = Array(Math.min(pins.length, columns)).fill(0);
+function layoutPinsInPage(pins: readonly NuvrelNote[], sizes: PinSizes, columns: number): PinLayout {
+  const ends: number[] = Array(columns).fill(0);
   const positions = new Map<string, PinPosition>();
   let width = 0;
   for (const pin of pins) {
     const card = resolvePinCardSize(pin, sizes);
-    const taken = Math.min(ends.length, Math.ceil((card.width + PIN_GAP_X) / pitch));
+    const taken = Math.min(columns, Math.ceil((card.width + PIN_GAP_X) / COLUMN_PITCH));
     const tops = ends.slice(taken - 1).map((_, column) => Math.max(...ends.slice(column, column + taken)));
     const top = Math.min(...tops);
     const column = tops.indexOf(top);
-    positions.set(pin.id, { left: column * pitch, top });
+    positions.set(pin.id, { left: column * COLUMN_PITCH, top });
     ends.fill(top + card.height + PIN_GAP_Y, column, column + taken);
-    width = Math.max(width, column * pitch + card.width);
+    width = Math.max(width, column * COLUMN_PITCH + card.width);
   }
   return { positions, width, height: Math.max(...ends) - PIN_GAP_Y };
 }
 
+/** A page as wide as the window where one can read it, or wider as long as that shows it larger as a whole. */
+function layoutPinsToRead(pins: readonly NuvrelNote[], sizes: PinSizes, area: Size): PinLayout {
+  const widest = area.width / SMALLEST_READABLE_ZOOM;
+  let columns = Math.min(pins.length, Math.max(1, Math.floor((widest + PIN_GAP_X) / COLUMN_PITCH)));
+  let page = layoutPinsInPage(pins, sizes, columns);
+  while (columns < pins.length) {
+    const wider = layoutPinsInPage(pins, sizes, ++columns);
+    if (fitZoom(wider, area) <= fitZoom(page, area) + ZOOM_TOLERANCE) break;
+    page = wider;
+  }
+  return page;
+}
+
 /** Zooms closer than this are the same: then the layout whose form is nearer to the window's is better. */
 const ZOOM_TOLERANCE = 0.0001;
+
+/** The largest zoom at which all of it is in view. */
+const fitZoom = ({ width, height }: Size, area: Size): number =>
+  Math.min(1, area.width / Math.max(1, width), area.height / Math.max(1, height));
 
 export interface Arrangement extends PinLayout, PinPosition {
   /** The largest at which they could all be in view. */
@@ -147,7 +165,7 @@ export interface Arrangement extends PinLayout, PinPosition {
 
 /**
  * The number of columns with which the cards are shown largest in a window; every number is tried. Where nobody could read
- * them like that, they make a page as wide as the window.
+ * them like that, they make a page that one can go through.
  */
 export function arrangePinsToFit(
   pins: readonly NuvrelNote[],
@@ -157,16 +175,18 @@ export function arrangePinsToFit(
   paddingX: number = PIN_FIT_PADDING_X,
   paddingY: number = PIN_FIT_PADDING_Y,
 ): Arrangement {
-  const areaWidth = Math.max(MIN_AREA, viewportWidth - 2 * paddingX);
-  const areaHeight = Math.max(MIN_AREA, viewportHeight - 2 * paddingY);
+  const area: Size = {
+    width: Math.max(MIN_AREA, viewportWidth - 2 * paddingX),
+    height: Math.max(MIN_AREA, viewportHeight - 2 * paddingY),
+  };
   const cards = pins.map((pin) => resolvePinCardSize(pin, sizes));
   let best = { columns: 0, zoom: 1, distance: 0 };
   for (let columns = 1; columns <= pins.length; columns++) {
     const rows = cutIntoRows(cards, columns);
     const width = rows.reduce((most, row) => Math.max(most, row.width), 0);
     const height = heightOf(rows);
-    const zoom = Math.min(1, areaWidth / Math.max(1, width), areaHeight / Math.max(1, height));
-    const distance = Math.abs(width / Math.max(1, height) - areaWidth / areaHeight);
+    const zoom = fitZoom({ width, height }, area);
+    const distance = Math.abs(width / Math.max(1, height) - area.width / area.height);
     const gain = zoom - best.zoom;
     const isNearer = Math.abs(gain) <= ZOOM_TOLERANCE && distance < best.distance;
     if (best.columns === 0 || gain > ZOOM_TOLERANCE || isNearer) best = { columns, zoom, distance };
@@ -174,7 +194,7 @@ export function arrangePinsToFit(
   const { zoom, columns } = best;
   const { positions, width, height } =
     zoom < SMALLEST_READABLE_ZOOM
-      ? layoutPinsInPage(pins, sizes, areaWidth / SMALLEST_READABLE_ZOOM)
+      ? layoutPinsToRead(pins, sizes, area)
       : layoutPinsInColumns(pins, sizes, columns);
   const x = PIN_BOARD_CENTRE - width / 2;
   const y = Math.max(PIN_BOARD_MARGIN_TOP, PIN_BOARD_CENTRE - height / 2);

@@ -13,7 +13,7 @@ import type { WindowStorage } from "../../storage/windowStorage.js";
 import { findKeptNote } from "../note/notePlace.js";
 import { ErrorDialog } from "../notices/ErrorDialog.js";
 import { BoardContext, type BoardScreen } from "./BoardContext.js";
-import { Cards, cardAround, pinAround } from "./cards/Cards.js";
+import { Cards, cardAround, findMatchInCard, pinAround } from "./cards/Cards.js";
 import { beginPinDrag } from "./cards/dragging.js";
 import styles from "./PinBoard.module.css";
 import { BoardBars, ZoomControls } from "./panels/BoardBars.js";
@@ -39,7 +39,7 @@ export interface PinBoardProps extends BoardHost {
   spellCheck: boolean;
 }
 
-function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()): Board {
+function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()) {
   const records = new RecordKeeper(storage);
   const { code } = host;
   const viewport: BoardViewport = new BoardViewport({
@@ -51,13 +51,14 @@ function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()
   const listView = () => [writeBoardView(board.host.code, viewport.view)];
   const left = findKeptNote(host.document.pins);
   if (left) openPin(board, left.id);
-  return board;
+  const contents = new CardContents(viewport);
+  board.findMatch = (id, query) => findMatchInCard(contents, id, query);
+  return { board, contents };
 }
 
 /** The saved pins on a wide surface, and everything that can be done with them. */
 export function PinBoard({ mediaAuth, spellCheck, ...host }: PinBoardProps) {
-  const [board] = useState(() => openBoard(host));
-  const [contents] = useState(() => new CardContents(board.viewport));
+  const [{ board, contents }] = useState(() => openBoard(host));
   // The lists below are made from what the session shows now.
   board.receive(host);
   const state = useSyncExternalStore(board.subscribe, board.getState);

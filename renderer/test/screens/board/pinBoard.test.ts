@@ -212,6 +212,26 @@ it("what a step of the search brings into sight is marked there", async () => {
   await expect.poll(marked).toEqual(["SOUP"]);
 });
 
+it("the search shows the place where a long pin has what one looks for, as one types and with Enter", async () => {
+  const long = createPin("long", `${"line\n".repeat(300)}needle`);
+  await page.evaluate((pins) => window.board.open(pins), [long, createPin("short", "short")]);
+  const isSeen = () =>
+    page.evaluate(() => {
+      const [mark] = CSS.highlights.get("match") ?? [];
+      const line = mark?.startContainer.parentElement?.getBoundingClientRect();
+      return line !== undefined && line.top > 116 && line.bottom < innerHeight;
+    });
+  await button("Search saved pins").click();
+  await page.keyboard.type("needle");
+  await expect.poll(isSeen).toBe(true);
+  await button("Fit all pins").click();
+  for (let step = 0; step < 5; step++) await button("Zoom in").click();
+  await expect.poll(isSeen).toBe(false);
+  await page.getByRole("textbox").focus();
+  await page.keyboard.press("Enter");
+  await expect.poll(isSeen).toBe(true);
+});
+
 it("the tools of a pin that is out of sight don't stand on another one", async () => {
   const zoomOnRide = async () => {
     await page.mouse.move(...(await middleOf("Ride")));

@@ -16,13 +16,13 @@ import { useBoardScreen } from "../BoardContext.js";
 import { PinEditorInCard } from "../editor/PinEditorInCard.js";
 import { recordPinContentHeight } from "../geometry/cardSize.js";
 import type { Point } from "../geometry/zoom.js";
-import { markMatches } from "../preview/markMatches.js";
+import { markMatches, measureFirstMatch } from "../preview/markMatches.js";
 import type { Board } from "../state/Board.js";
 import type { BoardState } from "../state/boardState.js";
 import { selectOnlyPin } from "../state/boardState.js";
 import { cardOf } from "../state/extent.js";
 import { openPin } from "../state/pinActions.js";
-import type { PlacedCard } from "../viewport/CardContents.js";
+import type { CardContents, PlacedCard } from "../viewport/CardContents.js";
 import { CardFrame } from "./CardFrame.js";
 import { PinCard } from "./PinCard.js";
 import styles from "./PinCard.module.css";
@@ -39,6 +39,9 @@ export const pinAround = (target: EventTarget): string | null =>
 export const focusedCard = (target: EventTarget): string | null =>
   target instanceof Element && target.matches("[aria-pressed]:focus-visible") ? cardAround(target) : null;
 
+const findCard = (id: string): HTMLElement | null =>
+  document.querySelector(`[data-pin-id="${CSS.escape(id)}"]`);
+
 /** In board units: the board may move before anybody asks for it. */
 function findPointInCard(target: EventTarget, x: number, y: number): Point {
   const card = (target as Element).closest<HTMLElement>("[data-pin-id]")!;
@@ -49,9 +52,15 @@ function findPointInCard(target: EventTarget, x: number, y: number): Point {
 
 /** Without it, the keyboard would begin anew where what had it closes. */
 export const focusCard = (id: string): void =>
-  document
-    .querySelector<HTMLElement>(`[data-pin-id="${CSS.escape(id)}"] > button`)
-    ?.focus({ preventScroll: true });
+  findCard(id)?.querySelector<HTMLElement>(":scope > button")?.focus({ preventScroll: true });
+
+/** Where a card has what is searched for; its beginning when that isn't shown. */
+export function findMatchInCard(contents: CardContents, id: string, query: string): Point {
+  contents.fill(id);
+  const card = findCard(id);
+  const match = card && measureFirstMatch(card, query);
+  return match ? findPointInCard(card, match.left, match.top) : { x: 0, y: 0 };
+}
 
 /** To be called before the search closes. */
 export function focusResult({ currentResult }: Board): void {

@@ -72,15 +72,36 @@ function* listMatches(cards: HTMLElement, query: string): Generator<StaticRange 
   const previews = [...cards.querySelectorAll(`.${styles.text}`)].filter(isInSight);
   const mostInEach = Math.ceil(MOST_MARKS / previews.length);
   for (const preview of previews) {
-    const texts = document.createTreeWalker(preview, NodeFilter.SHOW_TEXT);
-    for (let left = mostInEach; left > 0 && texts.nextNode(); ) {
-      const node = texts.currentNode as Text;
-      yield null;
-      const matches = findMatches(node.data, query);
-      if (matches.length === 0 || mediaAtomAround(node)) continue;
-      for (const [startOffset, endOffset] of matches.slice(0, left))
-        yield new StaticRange({ startContainer: node, startOffset, endContainer: node, endOffset });
-      left -= matches.length;
+    let left = mostInEach;
+    for (const match of listMatchesIn(preview, query)) {
+      yield match;
+      if (match && --left === 0) break;
     }
   }
+}
+
+function* listMatchesIn(preview: Element, query: string): Generator<StaticRange | null> {
+  const texts = document.createTreeWalker(preview, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const node = texts.currentNode as Text;
+    yield null;
+    const matches = findMatches(node.data, query);
+    if (matches.length === 0 || mediaAtomAround(node)) continue;
+    for (const [startOffset, endOffset] of matches)
+      yield new StaticRange({ startContainer: node, startOffset, endContainer: node, endOffset });
+  }
+}
+
+/** Where the first match in a card stands in the window, or would; null where the card shows none. */
+export function measureFirstMatch(card: Element, query: string): DOMRect | null {
+  const preview = card.querySelector(`.${styles.text}`);
+  if (!preview) return null;
+  for (const match of listMatchesIn(preview, query)) {
+    if (!match) continue;
+    const range = document.createRange();
+    range.setStart(match.startContainer, match.startOffset);
+    range.setEnd(match.endContainer, match.endOffset);
+    return range.getBoundingClientRect();
+  }
+  return null;
 }

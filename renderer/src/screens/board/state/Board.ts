@@ -3,6 +3,7 @@ import { TYPING_MS } from "../../../sync/session/operations.js";
 import type { PinPositions, Size } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { resolvePinBoardPositions } from "../geometry/effectivePositions.js";
+import type { Point } from "../geometry/zoom.js";
 import type { BoardViewport } from "../viewport/BoardViewport.js";
 import {
   filterPins,
@@ -35,6 +36,8 @@ export class Board {
   written: NuvrelNote | null = null;
   /** The same pin where others have deleted it and the user goes on in it, until the session has heard of that. */
   continued: NuvrelNote | null = null;
+  /** Where a pin's card has what is searched for, in board units; told by the screen. */
+  findMatch: (id: string, query: string) => Point = () => ({ x: 0, y: 0 });
   /** Former ids of pins, with the present ones. */
   renamedNotes: ReadonlyMap<string, string>;
   /** Those that the session has told. */

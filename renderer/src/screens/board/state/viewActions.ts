@@ -9,7 +9,7 @@ import {
   SMALLEST_READABLE_ZOOM,
 } from "../geometry/zoom.js";
 import { ZOOM_TOLERANCE } from "../viewport/BoardViewport.js";
-import { RESULTS_BOTTOM, ROOM_AROUND_PINS } from "../viewport/bars.js";
+import { FLOATING_EDGE, RESULTS_BOTTOM, ROOM_AROUND_PINS } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
 import { filterPins } from "./boardLists.js";
 import { type BoardState, NOTHING_SELECTED } from "./boardState.js";
@@ -53,14 +53,26 @@ export function fitAllPins(board: Board): void {
   else viewport.zoomToTarget(fit);
 }
 
-/** Undefined without a result. */
-const findResultCard = (board: Board) => board.currentResult && cardOf(board, board.currentResult);
-
-/** The middle of a card, or of what the window shows with the beginning of a long one. */
-function middleOf({ viewport }: Board, { left, top, width, height }: PinPosition & Size): Point {
-  const seen = (viewport.size.height / 2 - ROOM_AROUND_PINS) / viewport.view.zoom;
-  return { x: left + width / 2, y: top + Math.min(height / 2, seen) };
+/** The current result's card, or as much of it as the window shows around what was found; null without a result. */
+function findResultPart(board: Board): (PinPosition & Size) | null {
+  const pin = board.currentResult;
+  if (!pin) return null;
+  const { size, view } = board.viewport;
+  const match = board.findMatch(pin.id, board.getState().query);
+  const cut = (start: number, length: number, room: number, place: number) => {
+    const seen = Math.min(length, room / view.zoom);
+    return [start + Math.max(0, Math.min(length - seen, place - seen / 2)), seen] as const;
+  };
+  const card = cardOf(board, pin);
+  const [left, width] = cut(card.left, card.width, size.width - 2 * FLOATING_EDGE, match.x);
+  const [top, height] = cut(card.top, card.height, size.height - 2 * ROOM_AROUND_PINS, match.y);
+  return { left, top, width, height };
 }
+
+const middleOf = ({ left, top, width, height }: PinPosition & Size): Point => ({
+  x: left + width / 2,
+  y: top + height / 2,
+});
 
 /** Looks at the first of the pins that are found now, also when others arrive before it. */
 export function changeSearch(board: Board, change: Partial<Pick<BoardState, "query" | "filter">>): void {
@@ -70,8 +82,8 @@ export function changeSearch(board: Board, change: Partial<Pick<BoardState, "que
 
 /** Shows the current result where it lies out of sight or below the bars. */
 export function revealResult(board: Board): void {
-  const card = findResultCard(board);
-  if (card) board.viewport.reveal(card, RESULTS_BOTTOM);
+  const part = findResultPart(board);
+  if (part) board.viewport.reveal(part, RESULTS_BOTTOM);
 }
 
 /** Goes to the next or the previous result, and from the last one to the first; 0 goes to the current one. */
@@ -80,16 +92,16 @@ export function stepSearchResult(board: Board, delta: 1 | 0 | -1): void {
   if (results.length === 0) return;
   const result = results[(board.resultIndex + delta + results.length) % results.length]!;
   if (result.id !== board.getState().result?.id) board.change({ result });
-  const card = findResultCard(board);
-  if (card) board.viewport.glideTo(middleOf(board, card));
+  const part = findResultPart(board);
+  if (part) board.viewport.glideTo(middleOf(part));
 }
 
 /** For who presses Enter in the search field: the current result first, and the next one when that is in sight. */
 export function followSearch(board: Board, delta: 1 | -1): void {
   const { viewport } = board;
-  const card = findResultCard(board);
-  if (!card) return;
-  const { x, y } = viewport.toWindow(middleOf(board, card));
+  const part = findResultPart(board);
+  if (!part) return;
+  const { x, y } = viewport.toWindow(middleOf(part));
   const isInSight = x > 0 && x < viewport.size.width && y > 0 && y < viewport.size.height;
   stepSearchResult(board, isInSight ? delta : 0);
 }

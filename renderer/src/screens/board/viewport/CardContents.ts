@@ -1,3 +1,4 @@
+import { flushSync } from "react-dom";
 import type { PinPosition, Size } from "../geometry/board.js";
 import type { BoardViewport } from "./BoardViewport.js";
 
@@ -39,6 +40,13 @@ export class CardContents {
 
   isFilled(id: string): boolean {
     return this.#filled.has(id);
+  }
+
+  /** Gives a card its content at once, wherever it lies. */
+  fill(id: string): void {
+    if (this.#filled.has(id)) return;
+    this.#filled.add(id);
+    flushSync(() => this.#listeners.get(id)?.());
   }
 
   /** Tells when that card gets its content; returns what ends it. */

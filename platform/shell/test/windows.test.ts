@@ -372,6 +372,14 @@ test("the windows of a browser that dies come back as they were; the third time 
   await mortal.close();
 });
 
+test("a window that another program destroys has closed for the application too", async () => {
+  const { window } = await openWindow();
+  await window.reveal();
+  const { id } = (window as ChromiumWindow).frame as X11Frame;
+  await promisify(execFile)("xdotool", ["windowclose", `${id}`], { env: { DISPLAY: opened.display!.name } });
+  await until(() => window.destroyed).toBe(true);
+});
+
 test("a page that holds back its closing stays until it closes by itself", async () => {
   const { window } = await openWindow();
   await window.reveal();

@@ -359,6 +359,13 @@ export class ChromiumWindow implements ShellWindow {
     if (failure.mainFrame) this.#events.emit("load-ended", failure);
   }
 
+  /** Nobody sees the page any more. One that has ended with its browser doesn't answer, and comes back with the next. */
+  leaveDesktop(): void {
+    this.evaluate(ASK_PAGE_TO_LEAVE)
+      .then((isFree) => isFree && this.close())
+      .catch(() => {});
+  }
+
   /** The browser has closed the window, or never opened it. */
   gone(): void {
     if (this.destroyed) return;

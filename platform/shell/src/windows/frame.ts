@@ -48,4 +48,6 @@ export interface FrameOptions {
   background: string;
   /** The state has changed, or may have. */
   changed(state: FrameState): void;
+  /** The window has gone from the desktop: with its page, with its browser, or because another program has destroyed it. */
+  destroyed(): void;
 }

@@ -170,6 +170,7 @@ export class WindowRegistry {
       background,
       decorated: kind === "website",
       changed: (state) => window.follow(state),
+      destroyed: () => window.leaveDesktop(),
     };
     const frame = await (display && taken
       ? openX11Frame(display, taken, scale, options)

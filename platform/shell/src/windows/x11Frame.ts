@@ -125,7 +125,8 @@ export class X11Frame implements Frame {
     if (!options.decorated) display.setValues(id, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", [2, 0, 0, 0, 0]);
     this.#writeSizeHints();
     display.watch(id, (event) => {
-      if (display.isChangeOf("_NET_WM_ICON", event)) void this.#showParentsIcon();
+      if (event.name === "DestroyNotify") options.destroyed();
+      else if (display.isChangeOf("_NET_WM_ICON", event)) void this.#showParentsIcon();
       else this.#refresh();
     });
     this.#refresh();

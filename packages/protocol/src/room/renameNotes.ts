@@ -28,9 +28,15 @@ export function renameNotes(document: LiveDocument, renames: NoteRenames): LiveD
   if (renames.size === 0) return document;
   const { active, live, pins } = document;
   const taken = new Set([live, ...pins].map(({ id }) => id));
+  const present = new Map<string, string>();
+  for (const [formerId, id] of renames) {
+    if (!taken.has(formerId) || taken.has(id)) continue;
+    taken.add(id);
+    present.set(formerId, id);
+  }
   const rename = rememberEach((note: NuvrelNote): NuvrelNote => {
-    const id = renames.get(note.id);
-    return id === undefined || taken.has(id) ? note : { ...note, id };
+    const id = present.get(note.id);
+    return id === undefined ? note : { ...note, id };
   });
   return { ...document, active: rename(active), live: rename(live), pins: pins.map(rename) };
 }

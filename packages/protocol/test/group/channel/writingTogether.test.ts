@@ -298,6 +298,26 @@ test.each([0, 1])(
   },
 );
 
+test("where both have saved the ones they went on in, one pin stays, also with what is typed in that moment", async () => {
+  const desktops = createDesktops(2, "Milk") as [Desktop, Desktop];
+  for (const [index, desktop] of desktops.entries()) {
+    await desktop.delete("live");
+    const text = ["Milk, bread", "2 Milk"][index]!;
+    await desktop.edit((document) => ({ ...document, pins: [emptyNote(`next${index}`, { text })] }));
+  }
+  const [one, two] = desktops;
+  one.connect(two);
+  await Promise.all([one.type("next0", (text) => `${text}!`), two.type("next1", (text) => `1 or ${text}`)]);
+  await settle(10);
+  for (const { node } of desktops) {
+    const { document, history } = node.view;
+    expect([document.pins.map(({ id, text }) => [id, text]), history]).toEqual([
+      [["next0", "1 or 2 Milk, bread!"]],
+      [],
+    ]);
+  }
+});
+
 test("two live notes in which earlier versions gave different letters one name stay two", async () => {
   const desktops = createDesktops(2) as [Desktop, Desktop];
   for (const [index, { node }] of desktops.entries()) {

@@ -222,9 +222,9 @@ export function continueClearedNote(
   if (hasSeen(cleared.clock, timer) || (autoClearDeadline !== null && autoClearDeadline <= now)) return;
   if (!isClearedByTimer(cleared, live.id)) return;
   const former = takeText(note);
-  const nextId = findNextLiveId(writer.document, groupId);
+  const nextId = findSavedId(writer, former) ?? findNextLiveId(writer.document, groupId);
   const next = entryOf(writer.document.notes, nextId);
-  const joined = next ? joinVersions(readVersion(findShown(next.content), next.origin), former) : former;
+  const joined = next ? goOnIn(joinContent(next).joined, former) : former;
   if (joined) writer.continueNote(live, nextId, joined);
 }
 
@@ -313,6 +313,10 @@ export function joinContinuedNotes(writer: DocumentWriter, sides: readonly State
       writer.continueNote(noteVariants(formerId, former).at(-1)!, id, joined);
   }
 }
+
+/** The pin in which somebody has gone on with a text. */
+const findSavedId = ({ document: { notes } }: DocumentWriter, text: LetteredText): string | undefined =>
+  Object.keys(notes).find((id) => isPinned(notes[id]!) && haveSameLetters(text, notes[id]!));
 
 /** Whether a note still has letters of a text. */
 function haveSameLetters({ value, letters }: LetteredText, note: ReplicatedNote): boolean {
@@ -435,15 +439,13 @@ export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, 
  * which every computer finds. On a full board there is room made for it.
  */
 function keepPin(writer: DocumentWriter, pin: NuvrelNote, written: LetteredText): void {
-  const { deletedPinIds, history, notes } = writer.document;
+  const { deletedPinIds, history } = writer.document;
   const archived = allHistory(history).flatMap(({ note }) => (note.id === pin.id ? note : []));
   // He has heard of it from another computer.
   if (!addsContent(pin, archived)) return;
   const deleted = idSet(deletedPinIds);
-  const id =
-    Object.keys(notes).find((other) => isPinned(notes[other]!) && haveSameLetters(written, notes[other]!)) ??
-    findNewNoteId(pin.id, (other) => !deleted.has(other));
-  const next = entryOf(notes, id);
+  const id = findSavedId(writer, written) ?? findNewNoteId(pin.id, (other) => !deleted.has(other));
+  const next = entryOf(writer.document.notes, id);
   const text = next ? goOnIn(joinContent(next).joined, written) : takeLetters(written);
   if (text) writer.continueNote(pin, id, text);
   else writer.addHistory(pin);

@@ -4,15 +4,19 @@ import {
   type DocumentUpdateMessage,
   findNote,
   findRenames,
+  haveCommonLetters,
   isLiveNoteContinued,
   type LiveDocument,
   NO_RENAMES,
   type NoteRenames,
+  type NuvrelNote,
+  newNoteIds,
   renameKeys,
   renameNotes,
 } from "@vantorel/protocol";
 import { isCleared } from "../merging/noteRenames.js";
 import { type MergingInput, renameSubmission, type Submission } from "../merging/submissions.js";
+import { findPresentLetters, followNote } from "../merging/textHistory.js";
 import type { GroupSyncBridge } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
 
@@ -41,22 +45,30 @@ export function followNoteIds(
       ...message,
       document: renameNotes(document, renames),
       ...(baseDocument && { baseDocument: renameNotes(baseDocument, renames) }),
-      ...(deletedPinIds && { deletedPinIds: deletedPinIds.map(present) }),
+      ...(deletedPinIds && {
+        deletedPinIds: deletedPinIds.map((id) => (room.deletedPinIds.has(id) ? id : present(id))),
+      }),
     },
     last: last && renameSubmission(last, renames),
+    moved: renames,
+    joined: new Map([...renames].filter(([id, next]) => room.sharing?.bridge.findNoteId(id) !== next)),
   };
 }
 
+/** The ids that notes have got since the client heard of them. */
 function findMovedNotes(
-  { document: current, documentHistory, deletedPinIds, protectedRestoredPins, sharing }: RelayRoom,
+  room: RelayRoom,
   { document, baseDocument, deletedPinIds: deleted = [] }: DocumentUpdateMessage,
   last: Submission | undefined,
 ): NoteRenames {
+  const { document: current, documentHistory, deletedPinIds, protectedRestoredPins, sharing } = room;
   if (!sharing) return NO_RENAMES;
-  const documents = [document, baseDocument, last?.document, documentHistory.get(document.version)].filter(
+  const startedFrom = documentHistory.get(document.version);
+  const documents = [document, baseDocument, last?.document, startedFrom].filter(
     (known) => known !== undefined,
   );
-  return findRenames(
+  const findPresent = (id: string) => findPresentId(room, sharing.bridge, id, document.version, last);
+  const renames = findRenames(
     [
       ...documents.flatMap((known) => listOtherIds(known, current)),
       ...deleted.filter((id) => !deletedPinIds.has(id)),
@@ -64,8 +76,34 @@ function findMovedNotes(
       ...[...protectedRestoredPins.keys()].filter((id) => !findNote(current, id)),
       ...(last?.renames.values() ?? []),
     ],
-    (id) => sharing.bridge.findNoteId(id),
+    findPresent,
   );
+  const live = (baseDocument ?? startedFrom)?.live;
+  if (!live || findNote(document, live.id)) return renames;
+  // Who saves a live note that counts as deleted gives it the next id. It is the same note.
+  const nextId = newNoteIds(live.id).next().value;
+  if (findNote(current, nextId) || !document.pins.some(({ id }) => id === nextId)) return renames;
+  const savedId = [live.id, nextId].map(findPresent).find((id) => findNote(current, id)) ?? nextId;
+  const ids = [live.id, renames.get(live.id) ?? live.id, nextId].filter((id) => id !== savedId);
+  return new Map([...renames, ...ids.map((id) => [id, savedId] as const)]);
+}
+
+/** The id that a note of an earlier version has by now, as far as the room or its group knows. */
+function findPresentId(
+  { document, textHistory }: RelayRoom,
+  { findNoteId }: GroupSyncBridge,
+  formerId: string,
+  version: number,
+  last: Submission | undefined,
+): string {
+  const followed = followNote(textHistory, formerId, version);
+  if (followed.id !== formerId && document.pins.some(({ id }) => id === followed.id)) return followed.id;
+  const known = findNoteId(formerId);
+  // Of two notes that were the same one, only one goes on. It has the other one's letters.
+  const letters = last?.letters.get(formerId) ?? followed.letters;
+  if (!letters || findNote(document, known)) return known;
+  const hasThem = (note: NuvrelNote) => haveCommonLetters(findPresentLetters(textHistory, note), letters);
+  return [document.live, ...document.pins].find(hasThem)?.id ?? known;
 }
 
 /** Ids that the room may lack. Of thousands of pins, nearly all are where the room has them, if it isn't the same list. */

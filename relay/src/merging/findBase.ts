@@ -16,7 +16,7 @@ import {
 } from "@vantorel/protocol";
 import { findNoteRenames, findUnreadNotes } from "./noteRenames.js";
 import type { BaseLetters, MergingInput, MergingRoom } from "./submissions.js";
-import { renameTexts, type TextHistory } from "./textHistory.js";
+import { followNote, renameTexts, type TextHistory } from "./textHistory.js";
 
 /** A submission and what it started from. All documents call each note by the same id. */
 export interface StartedSubmission {
@@ -44,7 +44,13 @@ export interface StartedSubmission {
  * Finds what the client started from: what it submitted last, if nobody has answered that yet, else the base that it
  * sent, else the room's own document of that version.
  */
-export function findBase({ room, message, last }: MergingInput): StartedSubmission {
+export function findBase({
+  room,
+  message,
+  last,
+  moved = NO_RENAMES,
+  joined = NO_RENAMES,
+}: MergingInput): StartedSubmission {
   const unanswered = last?.document.version === message.document.version ? last : undefined;
   const ownIds = unanswered?.renames ?? NO_RENAMES;
   const sent = renameNotes(normalizeTimerOff(message.document), ownIds);
@@ -75,9 +81,15 @@ export function findBase({ room, message, last }: MergingInput): StartedSubmissi
   const unread = base ? findUnreadNotes(room, room.document, incoming, base, allDeleted) : NO_RENAMES;
   const roomRenames = unread.size > 0 ? new Map([...renames, ...unread]) : renames;
   const current = renameNotes(room.document, roomRenames);
-  // Also of notes that are gone: the client goes on in the one that has taken their place.
   const textHistory = renameTexts(room.textHistory, room.document, roomRenames, room.document.version + 1);
-  const letters = [...(unanswered?.letters ?? []), ...missing.map(({ id }) => [id, null] as const)];
+  const own = [...(unanswered?.letters ?? []), ...missing.map(({ id }) => [id, null] as const)];
+  const clientRenames = composeRenames(composeRenames(joined, ownIds), renames);
+  const originVersion = unanswered?.originVersion ?? base?.version ?? -1;
+  // In that version the notes had the ids by which the client still calls them.
+  const renamed = [...composeRenames(moved, clientRenames)].flatMap(([formerId, id]) => {
+    const { letters } = followNote(room.textHistory, formerId, originVersion);
+    return letters ? [[id, letters] as const] : [];
+  });
   return {
     current,
     submitted,
@@ -85,12 +97,12 @@ export function findBase({ room, message, last }: MergingInput): StartedSubmissi
     base,
     savedId: startedFrom && isSavedWhileCleared(room, startedFrom, sent) ? base?.live.id : undefined,
     baseLetters: {
-      letters: renameKeys(new Map(letters), renames),
-      originVersion: unanswered?.originVersion ?? base?.version ?? -1,
+      letters: new Map([...renamed, ...renameKeys(new Map(own), renames)]),
+      originVersion,
     },
     textHistory,
     renames: roomRenames,
-    clientRenames: composeRenames(ownIds, renames),
+    clientRenames,
     deletedPinIds: allDeleted,
     recovered,
   };

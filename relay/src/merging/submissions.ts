@@ -8,7 +8,7 @@ import {
   renameKeys,
   renameNotes,
 } from "@vantorel/protocol";
-import { findLetters, type TextHistory } from "./textHistory.js";
+import { followNote, type TextHistory } from "./textHistory.js";
 
 /** The part of a room that a submission is merged into. */
 export interface MergingRoom extends Readonly<RoomDocumentState> {
@@ -33,6 +33,10 @@ export interface MergingInput {
   message: DocumentUpdateMessage;
   /** What the client submitted before. */
   last?: Submission | undefined;
+  /** The ids that notes have got since the client heard of them. All else has them already. */
+  moved?: NoteRenames;
+  /** Those of them that nobody would find again. */
+  joined?: NoteRenames;
 }
 
 /** The submission with its notes under their new ids. */
@@ -59,7 +63,9 @@ export const findBaseLetters = (
   present: Letters | undefined,
 ): Letters | null | undefined => {
   const own = letters.get(note.id);
-  return own === undefined ? findLetters(textHistory, note, originVersion, present) : own;
+  if (own !== undefined) return own;
+  const known = followNote(textHistory, note.id, originVersion).letters;
+  return known === undefined ? present : known;
 };
 
 /** Whether the client has submitted something newer than that document of the same version. */

@@ -36,7 +36,7 @@ export interface TextHistory {
   readonly steps: readonly TextStep[];
 }
 
-/** A note got another text or another id, or the live note is gone. */
+/** A note got another text or another id, or is gone. */
 export interface TextStep {
   /** The first version with it. */
   readonly version: number;
@@ -94,25 +94,23 @@ export function findPresentLetters({ letters }: TextHistory, note: NuvrelNote): 
   return known && hasLength(known, note.text) ? known : beginLetters(note.id, note);
 }
 
-/** Those that a note had in an earlier version, before it had the present ones. Undefined where nobody knows them any more. */
-export function findLetters(
+/**
+ * The id that a note of an earlier version has by now, and the letters that it had then: undefined where it still has them, null where
+ * nobody knows them any more.
+ */
+export function followNote(
   { since, steps }: TextHistory,
-  note: NuvrelNote,
+  noteId: string,
   version: number,
-  present: Letters | undefined,
-): Letters | undefined {
-  if (version < since) return undefined;
-  const ids = new Set([note.id]);
-  let letters: Letters | null | undefined = present;
-  for (let index = steps.length - 1; index >= 0 && steps[index]!.version > version; index--) {
-    const { noteId, formerId, before } = steps[index]!;
-    if (!ids.has(noteId)) continue;
-    if (before !== undefined) letters = before;
-    // An earlier note of that id was another one.
-    if (before === null) ids.delete(noteId);
-    if (formerId !== undefined) ids.add(formerId);
+): { id: string; letters: Letters | null | undefined } {
+  let id = noteId;
+  let letters: Letters | null | undefined = version < since ? null : undefined;
+  for (const step of steps) {
+    if (step.version <= version) continue;
+    if (step.formerId === id) id = step.noteId;
+    else if (step.noteId === id && letters === undefined) letters = step.before;
   }
-  return letters ?? undefined;
+  return { id, letters };
 }
 
 /** The history with notes of that document under their new ids, from a later version on. */
@@ -122,13 +120,14 @@ export function renameTexts(
   renames: NoteRenames,
   version: number,
 ): TextHistory {
-  if (renames.size === 0) return history;
+  const own = [...renames].filter(
+    ([formerId, noteId]) => findNote(document, formerId) && !findNote(document, noteId),
+  );
+  if (own.length === 0) return history;
   const letters = new Map(history.letters);
-  for (const [formerId, noteId] of renames) {
-    const note = findNote(document, noteId) ? undefined : findNote(document, formerId);
-    if (note) letters.set(noteId, findPresentLetters(history, note));
-  }
-  const added = Array.from(renames, ([formerId, noteId]) => ({ version, noteId, formerId }));
+  for (const [formerId, noteId] of own)
+    letters.set(noteId, findPresentLetters(history, findNote(document, formerId)!));
+  const added = own.map(([formerId, noteId]) => ({ version, noteId, formerId }));
   return { ...history, letters, steps: [...history.steps, ...added] };
 }
 
@@ -146,9 +145,7 @@ export function followTexts(
   const { version } = after;
   const author = authorOf(computer);
   const before = renameNotes(former, renames);
-  const isRenamed = (id: string) => findNote(former, id) && !findNote(before, id);
-  const ownRenames = new Map([...renames].filter(([id]) => isRenamed(id)));
-  const renamed = renameTexts(history, former, ownRenames, version);
+  const renamed = renameTexts(history, former, renames, version);
   const letters = new Map<string, Letters>();
   const { live, pins } = before;
   const findAfter = createNoteFinder(after);

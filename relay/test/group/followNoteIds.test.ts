@@ -7,6 +7,15 @@ import {
 import { expect, test } from "vitest";
 import { findNewIds, followNoteIds } from "../../src/group/followNoteIds.js";
 import { reduceDocumentUpdate } from "../../src/merging/reduceDocumentUpdate.js";
+import {
+  authorOf,
+  beginLetters,
+  createTextHistory,
+  followTexts,
+  type KnownLetters,
+  nameAuthor,
+  type TextHistory,
+} from "../../src/merging/textHistory.js";
 import type { RelayRoom } from "../../src/model/room.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 
@@ -57,4 +66,68 @@ test("a live note that the timer clears goes on in the next one, but in its pin 
   const find = (after: LiveDocument) => [...findNewIds(before, after, (id) => id, history)];
   expect(find(next)).toEqual([["live", "next"]]);
   expect(find({ ...next, pins: [before.live] })).toEqual([]);
+});
+
+const pinOf = (id: string, text: string) => write(id, text).live;
+
+/** The letters of a text, under a name of their own. */
+const typed = (id: string, text: string) => ({
+  letters: new Map([[id, beginLetters(nameAuthor(1, authorOf("pc", text), "note"), pinOf(id, text))]]),
+});
+
+/**
+ * What a room has when a client goes on from the first of some documents after it has shown them all. The timer has cleared the
+ * note of the id `cleared`.
+ */
+function submit(
+  documents: readonly (readonly [document: LiveDocument, texts: KnownLetters])[],
+  sent: LiveDocument,
+  cleared: string,
+  findNoteId = (id: string) => id,
+): string[][] {
+  const [[base, { letters = new Map() }]] = documents as [[LiveDocument, KnownLetters]];
+  let document: LiveDocument = { ...base, version: 0 };
+  let textHistory: TextHistory = { ...createTextHistory(document), letters };
+  for (const [index, [next, texts]] of documents.entries()) {
+    const later = { ...next, version: index };
+    textHistory = followTexts(textHistory, document, later, texts);
+    document = later;
+  }
+  const entry = { id: "cleared", note: pinOf(cleared, "Milk"), deletedAt: 1, autoClearSeconds: 15 } as const;
+  const room = {
+    ...createRoom("123456", [], 1),
+    document,
+    textHistory,
+    autoDeletedNotes: [{ ...entry, deletionReason: "timer" }],
+    deletedPinIds: new Set([cleared]),
+    sharing: { bridge: { findNoteId } },
+  } as unknown as RelayRoom;
+  const message = { document: { ...sent, version: 0 }, baseDocument: { ...base, version: 0 } };
+  const update = reduceDocumentUpdate(followNoteIds(room, message as DocumentUpdateMessage, undefined), 1);
+  if ("refusal" in update) return [];
+  return [update.document.live, ...update.document.pins].map(({ id, text }) => [id, text]);
+}
+
+test.each([
+  ["pin", { ...write("live", ""), pins: [pinOf("note", "Milk")] }, "note"],
+  ["live note and saves that", write("note", "Milk"), newNoteIds("note").next().value],
+])("who writes on in a %s does so in the pin that it has become one with", (_, known, id) => {
+  const kept = { ...write("live", ""), pins: [pinOf("kept", "Milk")] };
+  const sent = { ...write("live", ""), pins: [pinOf(id, "Milk, tea")] };
+  const documents = [
+    [known, typed("note", "Milk")],
+    [kept, typed("kept", "Milk")],
+  ] as const;
+  expect(submit(documents, sent, "note").slice(1)).toEqual([["kept", "Milk, tea"]]);
+});
+
+test("who writes on in a live note that was cleared before its group joined another has all of it in the one there", () => {
+  const documents = [
+    [write("live", "Milk"), typed("live", "Milk")],
+    [write("next", ""), { renames: new Map([["live", "next"]]) }],
+    [write("shared", "Tea"), typed("shared", "Tea")],
+  ] as const;
+  const findNoteId = (id: string) => (id === "live" ? "their-live" : id);
+  const texts = submit(documents, write("live", "Milk!"), "their-live", findNoteId);
+  expect(texts).toEqual([["shared", "Milk! Tea"]]);
 });

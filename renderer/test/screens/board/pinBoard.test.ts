@@ -575,6 +575,17 @@ it("a double click begins where it points, and who duplicates the pin that he wr
   expect(await texts()).toContain("Hot Soup first line");
 });
 
+it("a double click begins where it points also in a long pin on a small board, which comes nearer", async () => {
+  const lines = Array.from({ length: 90 }, (_, index) => `line ${index + 10}`);
+  await page.evaluate((pin) => window.board.open([pin]), createPin("long", lines.join("\n")));
+  await button("Fit all pins").click();
+  const line = (await page.getByText("line 70").boundingBox())!;
+  await page.mouse.dblclick(line.x, line.y + line.height / 2);
+  await expect.poll(focused).toBe("Edit saved pin");
+  await page.keyboard.type("my ");
+  await expect.poll(async () => (await texts())[0]).toContain("\nmy line 70");
+});
+
 it("who deletes more pins at once than the history keeps is asked first", async () => {
   const pins = Array.from({ length: 11 }, (_, index) => createPin(`${index}`, `pin ${index}`));
   await page.evaluate((opened) => window.board.open(opened), pins);

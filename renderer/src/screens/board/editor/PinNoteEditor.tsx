@@ -101,8 +101,9 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     const place = props.initialPlace;
     if (kept) goToPlace(open, kept);
     else if (place !== null && typeof place === "object") {
-      const { left, top } = whole.current!.getBoundingClientRect();
-      editor.current?.focusAtPoint(left + place.x * zoom, top + place.y * zoom);
+      const card = whole.current!.getBoundingClientRect();
+      const scale = card.width / width;
+      editor.current?.focusAtPoint(card.left + place.x * scale, card.top + place.y * scale);
       followCaret(); // the board may have come nearer
     } else editor.current?.focusAtEnd();
     if (typeof place === "string") content.selectAttachment(place);

@@ -2,12 +2,12 @@ import {
   type AutoDeletedNote,
   applyPinTombstones,
   createId,
+  cutHistory,
   dropOldest,
   hasNuvrelNoteContent,
   healScopeConflictPins,
   isValidLiveDocument,
   type LiveDocument,
-  MAX_AUTO_DELETED_NOTES,
   MAX_HISTORY_TOMBSTONES,
   MAX_SYNC_PINS,
   type NuvrelNote,
@@ -94,11 +94,11 @@ export function mergeDesktopShadowHistory(
     if (consumedHistoryIds.has(entry.id)) continue;
     if (!known || compareDesktopShadowHistoryVariants(entry, known) > 0) variants.set(entry.id, entry);
   }
-  return [...variants.values()]
-    .sort(
+  return cutHistory(
+    [...variants.values()].sort(
       (left, right) => compareDesktopShadowHistoryVariants(right, left) || left.id.localeCompare(right.id),
-    )
-    .slice(0, MAX_AUTO_DELETED_NOTES);
+    ),
+  );
 }
 
 /** Positive when the left entry is the newer one. */

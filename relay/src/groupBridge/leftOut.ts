@@ -2,7 +2,7 @@ import {
   type AutoDeletedNote,
   createDerivedId,
   createManualDeleteHistoryEntry,
-  MAX_AUTO_DELETED_NOTES,
+  detachHomelessNote,
   mergeAutoDeletedNotes,
   type NoteColor,
   type NuvrelNote,
@@ -19,7 +19,7 @@ export const createLeftOutEntry = (
   defaultColor: NoteColor,
   deletedAt: number,
 ): AutoDeletedNote => ({
-  ...createManualDeleteHistoryEntry(note, defaultColor, deletedAt),
+  ...createManualDeleteHistoryEntry(detachHomelessNote(note), defaultColor, deletedAt),
   id: createDerivedId(PREFIX, note.id, note.updatedAt),
 });
 
@@ -35,17 +35,9 @@ export function withLeftOut(history: AutoDeletedNote[], own: readonly AutoDelete
   return leftOut.length > 0 ? mergeAutoDeletedNotes(leftOut, history) : history;
 }
 
-/**
- * Whether a room's history has no place for an entry of its group's, as its own take some of the ten. Then none that is there is
- * older, and nobody has deleted it.
- */
-export const isPushedOut = (
-  { id, deletedAt }: AutoDeletedNote,
-  history: readonly AutoDeletedNote[],
-): boolean =>
-  history.length >= MAX_AUTO_DELETED_NOTES &&
-  deletedAt <= history.at(-1)!.deletedAt &&
-  !history.some((entry) => entry.id === id);
+/** Whether a room's history has no place for an entry of its group's, as its own take some of the ten: nobody has deleted that. */
+export const isPushedOut = (entry: AutoDeletedNote, history: readonly AutoDeletedNote[]): boolean =>
+  !history.some(({ id }) => id === entry.id) && !mergeAutoDeletedNotes(history, [entry]).includes(entry);
 
 /** The group's history with what has changed in a room's between `before` and `after`. */
 export function joinHistories(

@@ -14,6 +14,12 @@ import type { AutoDeletedNote, LiveDocument } from "./types.js";
 /** Entries that a room keeps. */
 export const MAX_AUTO_DELETED_NOTES = 10;
 
+/** Half of the history. The other half is for what somebody deletes to make room for them: it would push them out. */
+export const MAX_LEFT_OUT = MAX_AUTO_DELETED_NOTES / 2;
+
+/** With which the ids of notes begin that had no place on a full board. */
+export const HOMELESS_PREFIX = "conflict:";
+
 /** The history entry of a note that the user deletes, in the colour that it showed. */
 export const createManualDeleteHistoryEntry = (
   note: NuvrelNote,
@@ -68,6 +74,15 @@ export const compareHistoryEntries = (left: AutoDeletedNote, right: AutoDeletedN
 export const findNextDeletion = (history: readonly AutoDeletedNote[], now: number): number =>
   Math.max(now, ...history.map(({ deletedAt }) => deletedAt + 1));
 
+/** As many entries as a history holds, of a list that begins with the newest. What had no place on a full board has no other home. */
+export function cutHistory(entries: AutoDeletedNote[]): AutoDeletedNote[] {
+  if (entries.length <= MAX_AUTO_DELETED_NOTES) return entries;
+  const homeless = entries.filter(({ note }) => note.id.startsWith(HOMELESS_PREFIX));
+  const kept = new Set(homeless.slice(0, MAX_LEFT_OUT));
+  for (const entry of entries) if (kept.size < MAX_AUTO_DELETED_NOTES) kept.add(entry);
+  return entries.filter((entry) => kept.has(entry));
+}
+
 /**
  * The newest entries of all lists, newest first. Of one id the latest stays, of equally late ones the first. Of too many of one time,
  * those of the first list stay, and of each list the same on every device.
@@ -78,9 +93,7 @@ export function mergeAutoDeletedNotes(...lists: readonly (readonly AutoDeletedNo
     const known = latest.get(entry.id);
     if (!known || entry.deletedAt > known.deletedAt) latest.set(entry.id, entry);
   }
-  return [...latest.values()]
-    .sort((left, right) => right.deletedAt - left.deletedAt)
-    .slice(0, MAX_AUTO_DELETED_NOTES);
+  return cutHistory([...latest.values()].sort((left, right) => right.deletedAt - left.deletedAt));
 }
 
 /** The list without an entry, or null when it holds none of that id. */

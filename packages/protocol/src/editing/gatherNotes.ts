@@ -1,13 +1,9 @@
-import { MAX_AUTO_DELETED_NOTES } from "../document/history.js";
 import { isValidNuvrelNoteForSync } from "../note/note.js";
 import type { Attachment, DrawingPath, DrawingPoint, NuvrelNote } from "../note/types.js";
 import { createDerivedId } from "../values/identifiers.js";
 
 /** Tells people where to find it. */
 export const IS_IN_HISTORY = "The pin board is full. What found no place there is in its history.";
-
-/** Half of the history. The other half is for what somebody deletes to make room for them: it would push them out. */
-export const MAX_LEFT_OUT = MAX_AUTO_DELETED_NOTES / 2;
 
 const BLANK_LINE = "\n\n";
 

@@ -1,6 +1,7 @@
 import {
   createManualDeleteHistoryEntry,
   findNextDeletion,
+  HOMELESS_PREFIX,
   mergeAutoDeletedNotes,
 } from "../document/history.js";
 import type { AutoDeletedNote } from "../document/types.js";
@@ -18,7 +19,7 @@ export function createContentEntryId({ id, text, attachments, drawings }: Nuvrel
 /** A version of a note that lives on, as a note of its own. */
 export const detachHomelessNote = (note: NuvrelNote): NuvrelNote => ({
   ...note,
-  id: createDerivedId("conflict:", note.id, 0),
+  id: createDerivedId(HOMELESS_PREFIX, note.id, 0),
 });
 
 /**

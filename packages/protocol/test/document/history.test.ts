@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { archiveHomelessNotes } from "../../src/editing/homelessNotes.js";
 import {
   cloneNuvrelNote,
   deleteAutoDeletedHistoryEntry,
@@ -107,6 +108,18 @@ test("of more entries of one time than the history keeps, every device keeps tho
   const kept = [historyEntry("later", 2), ...together.slice(0, 9)];
   expect(mergeAutoDeletedNotes([kept[0]!], together)).toEqual(kept);
   expect(mergeAutoDeletedNotes(together.toReversed(), [kept[0]!])).toEqual(kept);
+});
+
+test("whoever makes room on a full board pushes nothing out of the history that had no place there, and still finds what he has deleted", () => {
+  const homeless = archiveHomelessNotes(
+    [],
+    Array.from({ length: 6 }, (_, index) => note({ id: `h${index}`, text: `${index}` })),
+  );
+  const deleted = Array.from({ length: 14 }, (_, index) => historyEntry(`d${index}`, 100 + index));
+  const texts = mergeAutoDeletedNotes(deleted, homeless).map(({ id, note }) =>
+    homeless.some((entry) => entry.id === id) ? note.text : id,
+  );
+  expect(texts).toEqual(["d13", "d12", "d11", "d10", "d9", "5", "4", "3", "2", "1"]);
 });
 
 describe("restoring", () => {

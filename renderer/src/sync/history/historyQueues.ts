@@ -1,8 +1,4 @@
-import {
-  type AutoDeletedNote,
-  isValidAutoDeletedNoteForSync,
-  MAX_AUTO_DELETED_NOTES,
-} from "@vantorel/protocol";
+import { type AutoDeletedNote, cutHistory, isValidAutoDeletedNoteForSync } from "@vantorel/protocol";
 import {
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
@@ -69,5 +65,5 @@ export function mergeHistoryEntries(
   const entries = [...held.values()].sort(
     (left, right) => right.deletedAt - left.deletedAt || right.note.updatedAt - left.note.updatedAt,
   );
-  return { entries: entries.slice(0, MAX_AUTO_DELETED_NOTES) };
+  return { entries: cutHistory(entries) };
 }

@@ -1,9 +1,9 @@
 import { MAX_SYNC_DOCUMENT_BYTES } from "../../document/documentSize.js";
-import { findNextDeletion } from "../../document/history.js";
+import { findNextDeletion, MAX_LEFT_OUT } from "../../document/history.js";
 import { MAX_SYNC_PINS } from "../../document/liveDocument.js";
 import type { AutoDeletedNote } from "../../document/types.js";
-import { gatherNotes, MAX_LEFT_OUT } from "../../editing/gatherNotes.js";
-import { createContentEntryId } from "../../editing/homelessNotes.js";
+import { gatherNotes } from "../../editing/gatherNotes.js";
+import { createContentEntryId, detachHomelessNote } from "../../editing/homelessNotes.js";
 import type { NuvrelNote } from "../../note/types.js";
 import { digest } from "../../values/canonicalJson.js";
 import { partBytes } from "../delta/json.js";
@@ -29,7 +29,7 @@ export function makeRoom(state: State): State {
   if (excess.length === 0 || !moved) return state;
   const newest = Math.max(...excess.map(({ updatedAt }) => updatedAt));
   const deletedAt = findNextDeletion(allHistory(state.history), newest);
-  const entries = moved.map(
+  const entries = moved.map(detachHomelessNote).map(
     (note): AutoDeletedNote => ({
       id: createContentEntryId(note),
       note: { ...note, color: note.color ?? document.defaultColor },

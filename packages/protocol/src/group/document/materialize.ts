@@ -1,4 +1,4 @@
-import { compareHistoryEntries, MAX_AUTO_DELETED_NOTES } from "../../document/history.js";
+import { compareHistoryEntries, cutHistory } from "../../document/history.js";
 import { preserveLocalActiveNavigation } from "../../document/liveDocument.js";
 import type { AutoDeletedNote, LiveDocument } from "../../document/types.js";
 import { hasNuvrelNoteContent } from "../../note/note.js";
@@ -195,7 +195,7 @@ function composeView(state: GroupDocumentReplicaState): GroupDocumentView {
       autoClearDeadline,
       version: state.documentVersion,
     },
-    history: allHistory(state.history).slice(0, MAX_AUTO_DELETED_NOTES),
+    history: cutHistory(allHistory(state.history)),
     deletedPinIds: [...state.deletedPinIds],
   };
 }

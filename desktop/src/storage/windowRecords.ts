@@ -93,7 +93,7 @@ export class WindowRecords {
     const { values, isWhole = false } = (!changes.isWhole && this.#untold) || changes;
     const told = { ...changes, values: { ...values, ...changes.values }, isWhole };
     try {
-      this.#log.append(JSON.stringify({ ...told, count: this.#count + 1 }));
+      this.#log.append({ ...told, count: this.#count + 1 });
       this.#count++;
       this.#untold = undefined;
     } catch {

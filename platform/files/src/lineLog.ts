@@ -22,12 +22,19 @@ const RESERVE_BYTES = 512 * 1024;
 
 const createBlanks = (length: number) => Buffer.alloc(length, " ");
 
+/** The last member of each line, which earlier versions pass over. */
+const SUM = ',"crc32":';
+
+const addSum = (line: string): string => `${line.slice(0, -1)}${SUM}${crc32(line)}}`;
+
 /** Those of a log's text that are whole. Where earlier lines were, a power cut may leave one that is made of parts of two. */
 export const readLines = (text: string): string[] =>
-  text.split("\n").flatMap((written) => {
-    const [line = "", sum] = written.trimEnd().split("\t");
-    // Earlier versions wrote no sum.
-    return line !== "" && (sum === undefined || sum === `${crc32(line)}`) ? line : [];
+  text.split("\n").flatMap((rest) => {
+    const written = rest.trimEnd();
+    const end = written.lastIndexOf(SUM);
+    if (end < 0) return written || []; // as earlier versions wrote it
+    const line = `${written.slice(0, end)}}`;
+    return addSum(line) === written ? line : [];
   });
 
 /**
@@ -63,12 +70,12 @@ export class LineLog {
     return this.#length;
   }
 
-  /** Throws when the disk doesn't take all of it. A line may hold neither breaks nor tabs, as JSON never does. */
-  append(...lines: readonly string[]): void {
+  /** Adds a line for each record, which has at least one member. Throws when the disk doesn't take all of it. */
+  append(...records: readonly object[]): void {
     const file = this.#open();
     const { length } = this;
     // The break comes first: so a line that was cut off doesn't spoil this one.
-    const text = Buffer.from(lines.map((line) => `\n${line}\t${crc32(line)}`).join(""));
+    const text = Buffer.from(records.map((record) => `\n${addSum(JSON.stringify(record))}`).join(""));
     let written = 0;
     try {
       // A disk that is nearly full takes a part and says nothing. With the rest it tells the reason.

@@ -6,19 +6,22 @@ import { expect, test } from "vitest";
 import { realFileSystem } from "../src/fileSystem.js";
 import { LineLog, readLines } from "../src/lineLog.js";
 
+const readTexts = async (path: string): Promise<string[]> =>
+  readLines(await readFile(path, "utf8")).map((line) => JSON.parse(line).text);
+
 test("what has come since the other file was written stays, and a full disk keeps all without rubbish", async () => {
   const folder = await temporaryFolder();
   const log = new LineLog(join(folder.path, "log"));
-  const read = async () => readLines(await readFile(log.path, "utf8"));
-  log.append("one");
+  const read = () => readTexts(log.path);
+  log.append({ text: "one" });
   const { length } = log;
-  log.append("two");
+  log.append({ text: "two" });
   limitFiles(2);
   await expect(log.dropUntil(length)).rejects.toThrow("EFBIG");
   limitFiles("unlimited");
   expect([await readdir(folder.path), await read()]).toEqual([["log"], ["one", "two"]]);
   await log.dropUntil(length);
-  log.append("three");
+  log.append({ text: "three" });
   expect(await read()).toEqual(["two", "three"]);
   await log.dropUntil(log.length);
   expect(await read()).toEqual([]);
@@ -29,18 +32,17 @@ test("what has come since the other file was written stays, and a full disk keep
 test("a line counts only whole: a power cut may leave a part of it where an earlier one was", async () => {
   const folder = await temporaryFolder();
   const log = new LineLog(join(folder.path, "log"));
-  const [earlier, later] = ["Milk", "Eggs"].map((text) => JSON.stringify({ text: text.repeat(100) })) as [
-    string,
-    string,
-  ];
+  const [earlier, later] = [{ text: "Milk".repeat(100) }, { text: "Eggs".repeat(100) }];
   log.append(earlier);
   const before = await readFile(log.path, "utf8");
   await log.dropUntil(log.length);
   log.append(later);
   const after = await readFile(log.path, "utf8");
-  expect(readLines(after)).toEqual([later]);
+  expect(readLines(after)).toEqual([JSON.stringify(later)]);
   expect(readLines(after.slice(0, 200) + before.slice(200))).toEqual([]);
-  expect(readLines(`\n${earlier}`), "as earlier versions wrote it").toEqual([earlier]);
+  const formerLine = JSON.stringify(earlier);
+  expect(readLines(`\n${formerLine}`), "as earlier versions wrote it").toEqual([formerLine]);
+  expect(JSON.parse(after.split("\n").at(-1)!), "as earlier versions read it").toMatchObject(later);
   await log.close();
   await folder.remove();
 });
@@ -49,8 +51,8 @@ test("a log keeps some space of the disk for when that is full, also once its li
   const folder = await temporaryFolder();
   const log = new LineLog(join(folder.path, "log"));
   const countKept = async () => (await stat(log.path)).blocks * 512 - log.length;
-  for (const line of ["one", "x".repeat(3_000_000), "two"]) {
-    log.append(line);
+  for (const text of ["one", "x".repeat(3_000_000), "two"]) {
+    log.append({ text });
     expect(await countKept()).toBeGreaterThan(250_000);
   }
   await log.dropUntil(log.length);
@@ -70,18 +72,18 @@ test("the file isn't replaced as long as it is open, which Windows refuses", asy
       const close = file.close.bind(file);
       file.close = async () => {
         await close();
-        if (name === path) found.push(readLines(await readFile(path, "utf8")).join());
+        if (name === path) found.push((await readTexts(path)).join());
       };
       return file;
     },
   });
-  log.append("one");
+  log.append({ text: "one" });
   const { length } = log;
   await log.sync();
   const dropped = log.dropUntil(length);
-  log.append("two");
+  log.append({ text: "two" });
   await dropped;
-  expect([...found, readLines(await readFile(path, "utf8")).join()]).toEqual(["one,two", "two"]);
+  expect([...found, (await readTexts(path)).join()]).toEqual(["one,two", "two"]);
   await log.close();
   await folder.remove();
 });

@@ -75,7 +75,7 @@ export class ChangeLog {
       );
       const isNew = lines.some((line) => line.rooms.length > 0);
       if (isNew) {
-        this.#log.append(...lines.map((line) => JSON.stringify(line)));
+        this.#log.append(...lines);
         this.#told = { rooms: stored, name };
         this.#coming = undefined;
       }

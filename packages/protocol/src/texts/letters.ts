@@ -100,6 +100,7 @@ function parseLetters(stored: TextLetters, actor: string, origin: string, length
       seen.length === names.length &&
       seen.every((last) => last === -1 || isWholeNumber(last)) &&
       runs.length % 3 === 0 &&
+      runs.length <= 3 * MAX_RUNS &&
       runs.every((number) => isWholeNumber(number));
     if (!isSound) return null;
     const parsed: LetterRun[] = [];

@@ -1,3 +1,4 @@
+import { rememberEach } from "../values/rememberEach.js";
 import { addRun, findChangesBetween, type TextRun } from "./textRuns.js";
 
 /** A stretch of letters that one author typed in a row. */
@@ -50,12 +51,22 @@ export class Runs implements Iterable<LetterRun> {
   /** These letters with others behind them. */
   concat(...others: readonly Runs[]): Runs {
     const parts = [...this.parts];
-    for (const other of others) {
-      const added = [...other.parts];
-      while (parts.length > 0 && added.length > 0 && !isApart(parts.at(-1)!.runs.at(-1)!, added[0]!.runs[0]!))
-        parts.push(...divide([...parts.pop()!.runs, ...added.shift()!.runs]));
-      parts.push(...added);
+    /** What the last part goes on with. They become one at once: there may be thousands. */
+    let continued: Part[] = [];
+    const joinContinued = () => {
+      if (continued.length === 0) return;
+      parts.push(...divide([parts.pop()!, ...continued].flatMap(({ runs }) => runs)));
+      continued = [];
+    };
+    for (const { parts: added } of others) {
+      const [first, last] = [added[0], continued.at(-1) ?? parts.at(-1)];
+      if (!first) continue;
+      const isPart = !last || isApart(last.runs.at(-1)!, first.runs[0]!);
+      if (!isPart) continued.push(first);
+      if (isPart || added.length > 1) joinContinued();
+      parts.push(...(isPart ? added : added.slice(1)));
     }
+    joinContinued();
     return new Runs(parts);
   }
 
@@ -112,19 +123,30 @@ function divide(runs: readonly LetterRun[]): Part[] {
   return parts.map((part) => ({ runs: part, length: measure(part) }));
 }
 
+/** Where each stretch ends. Of a text, thousands are cut out one after another. */
+const findEnds = rememberEach((stretches: readonly Measured[]): readonly number[] => {
+  let at = 0;
+  return stretches.map(({ length }) => (at += length));
+});
+
 function cutStretches<Stretch extends Measured>(
   stretches: readonly Stretch[],
   start: number,
   end: number,
   cutOne: (stretch: Stretch, from: number, to: number) => Stretch,
 ): Stretch[] {
+  const ends = findEnds(stretches);
+  let [first, last] = [0, ends.length];
+  while (first < last) {
+    const middle = (first + last) >> 1;
+    if (ends[middle]! <= start) first = middle + 1;
+    else last = middle;
+  }
   const cut: Stretch[] = [];
-  let at = 0;
-  for (const stretch of stretches) {
-    if (at >= end) break;
+  for (let at = ends[first - 1] ?? 0; first < ends.length && at < end; at = ends[first++]!) {
+    const stretch = stretches[first]!;
     const [from, to] = [Math.max(0, start - at), Math.min(stretch.length, end - at)];
     if (from < to) cut.push(to - from === stretch.length ? stretch : cutOne(stretch, from, to));
-    at += stretch.length;
   }
   return cut;
 }

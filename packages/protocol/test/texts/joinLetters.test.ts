@@ -1,8 +1,9 @@
 import { createRandom } from "@vantorel/testing";
 import { expect, test } from "vitest";
 import { joinLetters } from "../../src/texts/joinLetters.js";
-import { type Letters, writeLetters } from "../../src/texts/letters.js";
+import { findSeen, joinLetterRuns, type Letters, writeLetters } from "../../src/texts/letters.js";
 import { Runs } from "../../src/texts/runs.js";
+import { findRunsOf } from "../../src/texts/textPieces.js";
 
 /** The same letters as other objects: then all of them are looked at. */
 const copy = (letters: Letters): Letters => ({
@@ -59,4 +60,23 @@ test("two texts that were typed in very many places are joined by what differs, 
       expect(read(compared)).toEqual(read(pieces));
     }
   }
+});
+
+test("whatever names a member gives to thousands of letters, they are joined within a moment", () => {
+  // Of equal numbers, either each one ends a part of the runs or none does.
+  const write = (name: string): Letters => {
+    const authors = Array.from({ length: 10_000 }, (_, index) => [
+      `${index} both`,
+      `${index} ${name}`,
+    ]).flat();
+    const runs = Runs.of(authors.map((author) => ({ author, first: 7, length: 1 })));
+    return { ground: "", runs, seen: findSeen(runs) };
+  };
+  const text = "a".repeat(20_000);
+  const [current, incoming] = [write("one"), write("two")];
+  const start = performance.now();
+  const pieces = joinLetters({ current: text, incoming: text }, current, incoming);
+  const kept = { current: findRunsOf("current", pieces), incoming: findRunsOf("incoming", pieces) };
+  expect(joinLetterRuns(kept, current, incoming).runs.length).toBe(30_000);
+  expect(performance.now() - start).toBeLessThan(5000);
 });

@@ -7,7 +7,11 @@ import { setRichTextColor, setRichTextMarks } from "../../../src/editing/richTex
 import { setRichTextAlignment } from "../../../src/editing/richText/selectionParagraphs.js";
 import { DocumentWriter } from "../../../src/group/channel/texts/documentWriter.js";
 import { joinVersions } from "../../../src/group/channel/texts/joinVersions.js";
-import { continueClearedNote, keepSavedNotes } from "../../../src/group/channel/texts/keepTexts.js";
+import {
+  continueClearedNote,
+  joinWrittenTexts,
+  keepSavedNotes,
+} from "../../../src/group/channel/texts/keepTexts.js";
 import { noteOrigin } from "../../../src/group/document/identities.js";
 import {
   createGroupDocumentReplica,
@@ -521,6 +525,27 @@ test("a member that claims to have read letters without end stops nobody from wr
   one.connect(forger);
   await settle(10);
   expect([one.text, one.node.view.document.pins]).toEqual(["4Milk123", []]);
+});
+
+test("of two texts that can't be joined the same one stays, however often either was written: no computer writes its own again", () => {
+  const begun = createGroupDocumentReplica("group", documentOf(emptyNote("live")));
+  const texts = [
+    [1, 2],
+    [2, 1],
+  ].map((counters) => {
+    const content = ["Milk", "Tea"].map((text, index) => {
+      return { actor: `pc${index}`, counter: counters[index]!, value: { text, attachments: [] } };
+    });
+    const notes = { live: { ...begun.notes.live!, content } };
+    const writer = new DocumentWriter({ ...begun, notes }, "computer");
+    joinWrittenTexts(writer);
+    const { live, pins } = materializeGroupDocumentReplica(writer.document).document;
+    return [live, ...pins].map(({ text }) => text);
+  });
+  expect(texts).toEqual([
+    ["Milk", "Tea"],
+    ["Milk", "Tea"],
+  ]);
 });
 
 test.each<[string, (text: string, richText: RichText | undefined, isOn: boolean) => RichText]>([

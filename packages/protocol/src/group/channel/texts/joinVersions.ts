@@ -33,10 +33,12 @@ export function joinVersions(one: LetteredText, other: LetteredText): LetteredTe
   if (!haveSameGround(one.letters, other.letters)) {
     if (hasSeenLetters(one.letters, other.letters)) return one;
     if (hasSeenLetters(other.letters, one.letters) || isEmptyText(one.value)) return other;
-    return addsContent(noteOf(other.value), [noteOf(one.value)]) ? null : one;
+    const [left, right] = [noteOf(one.value), noteOf(other.value)];
+    if (!addsContent(right, [left])) return one;
+    return addsContent(left, [right]) ? null : other;
   }
   // Of letters in two orders, one must hold everywhere. Else computers would go on writing each other's for ever.
-  const [current, incoming] = isFirst(one.value, other.value) ? [one, other] : [other, one];
+  const [current, incoming] = [one, other].sort(compareTexts) as [LetteredText, LetteredText];
   const pieces = joinLetters(
     { current: current.value.text, incoming: incoming.value.text },
     current.letters,
@@ -59,8 +61,12 @@ export function joinVersions(one: LetteredText, other: LetteredText): LetteredTe
   );
 }
 
-const isFirst = (one: NoteContent, other: NoteContent): boolean =>
-  one.text === other.text ? canonicalJson(one) < canonicalJson(other) : one.text < other.text;
+/** For an order that is the same on all computers. */
+export function compareTexts({ value: one }: LetteredText, { value: other }: LetteredText): number {
+  if (one.text !== other.text) return one.text < other.text ? -1 : 1;
+  const [left, right] = [canonicalJson(one), canonicalJson(other)];
+  return left === right ? 0 : left < right ? -1 : 1;
+}
 
 /** The same for two notes: the text that they make together, with its letters. */
 export function joinNoteVersions(

@@ -36,7 +36,7 @@ import { idSet } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
 import type { DocumentWriter } from "./documentWriter.js";
 import { followFormatted } from "./formatting.js";
-import { isEmptyText, joinVersions } from "./joinVersions.js";
+import { compareTexts, isEmptyText, joinVersions } from "./joinVersions.js";
 import { EMPTY_TEXT, type LetteredText, readVersion } from "./letteredText.js";
 
 type State = GroupDocumentReplicaState;
@@ -64,14 +64,13 @@ function joinAll(
   return { joined, apart };
 }
 
-/** All that people have written in a note. */
+/**
+ * All that people have written in a note. Of texts that can't be joined, one stays there. Their numbers mustn't tell which: they
+ * change with each write, and computers would go on writing each other's for ever.
+ */
 function joinContent({ content, origin }: ReplicatedNote) {
-  const shown = findShown(content);
-  const others = content.filter((version) => version !== shown);
-  return joinAll(
-    readVersion(shown, origin),
-    others.map((version) => readVersion(version, origin)),
-  );
+  const [first, ...others] = content.map((version) => readVersion(version, origin)).sort(compareTexts);
+  return joinAll(first!, others);
 }
 
 export interface LocalEdit {

@@ -213,7 +213,9 @@ it("what a step of the search brings into sight is marked there", async () => {
 });
 
 it("the search shows the place where a long pin has what one looks for, as one types and with Enter", async () => {
-  const long = createPin("long", `${"line\n".repeat(300)}needle`);
+  const text = `${"line\n".repeat(300)}needle`;
+  const ranges = [{ start: text.length - 3, end: text.length, marks: { bold: true as const } }];
+  const long = createPin("long", text, { richText: { version: 1, ranges, paragraphs: [] } });
   await page.evaluate((pins) => window.board.open(pins), [long, createPin("short", "short")]);
   const isSeen = () =>
     page.evaluate(() => {

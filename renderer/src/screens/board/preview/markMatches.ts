@@ -1,4 +1,3 @@
-import { mediaAtomAround } from "../../../editors/index.js";
 import { findMatches } from "./findMatches.js";
 import styles from "./preview.module.css";
 
@@ -80,15 +79,25 @@ function* listMatches(cards: HTMLElement, query: string): Generator<StaticRange 
   }
 }
 
+/** Looks through whole lines: whoever made half a word bold still finds it. */
 function* listMatchesIn(preview: Element, query: string): Generator<StaticRange | null> {
-  const texts = document.createTreeWalker(preview, NodeFilter.SHOW_TEXT);
-  while (texts.nextNode()) {
-    const node = texts.currentNode as Text;
+  for (const line of preview.querySelectorAll("[dir=auto]")) {
     yield null;
-    const matches = findMatches(node.data, query);
-    if (matches.length === 0 || mediaAtomAround(node)) continue;
-    for (const [startOffset, endOffset] of matches)
-      yield new StaticRange({ startContainer: node, startOffset, endContainer: node, endOffset });
+    const matches = findMatches(line.textContent, query);
+    const texts = document.createTreeWalker(line, NodeFilter.SHOW_TEXT);
+    let passed = 0;
+    let text = texts.nextNode() as Text;
+    /** The text that holds this character of the line. Each call goes on from the one before. */
+    const goTo = (character: number): Text => {
+      for (; passed + text.length <= character; text = texts.nextNode() as Text) passed += text.length;
+      return text;
+    };
+    for (const [start, end] of matches) {
+      const startContainer = goTo(start);
+      const startOffset = start - passed;
+      const endContainer = goTo(end - 1);
+      yield new StaticRange({ startContainer, startOffset, endContainer, endOffset: end - passed });
+    }
   }
 }
 

@@ -380,6 +380,13 @@ test("a window that another program destroys has closed for the application too"
   await until(() => window.destroyed).toBe(true);
 });
 
+test("a window that is still on its way when its browser dies comes back with the next one", async () => {
+  const window = opened.shell.openWindow(windowOptions()) as ChromiumWindow;
+  window.leaveDesktop();
+  await window.load(PAGE);
+  for (let turn = 0; turn < 3; turn++) expect(await window.evaluate("document.readyState")).toBe("complete");
+});
+
 test("a page that holds back its closing stays until it closes by itself", async () => {
   const { window } = await openWindow();
   await window.reveal();

@@ -361,6 +361,7 @@ export class ChromiumWindow implements ShellWindow {
 
   /** Nobody sees the page any more. One that has ended with its browser doesn't answer, and comes back with the next. */
   leaveDesktop(): void {
+    if (!this.#frame) return; // still on its way: an answer would come from the next browser's page
     this.evaluate(ASK_PAGE_TO_LEAVE)
       .then((isFree) => isFree && this.close())
       .catch(() => {});

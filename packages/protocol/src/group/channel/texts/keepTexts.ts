@@ -352,8 +352,16 @@ export function joinSamePins(writer: DocumentWriter, sides: readonly [State, Sta
     if (haveMet || first.createdAt !== last.createdAt) continue;
     if (!addsContent(last, [first])) writer.dropNote(otherId);
     else if (!addsContent(first, [last])) {
-      const { ground } = present.letters;
-      const letters = { ...written.letters, ground, seen: joinSeen(present.letters, written.letters) };
+      // What both have keeps its names: in that moment another computer may give the first one the text of a third.
+      const added = findTypedWords(present.value, written.value).map(
+        ({ start, end, nextStart, nextEnd }) => ({
+          start,
+          end,
+          runs: written.letters.runs.cut(nextStart, nextEnd),
+        }),
+      );
+      const { ground, runs } = present.letters;
+      const letters = { ground, runs: runs.change(added), seen: joinSeen(present.letters, written.letters) };
       writer.continueNote(last, id, { ...written, letters });
     }
   }

@@ -74,20 +74,14 @@ export class LineLog {
   append(...records: readonly object[]): void {
     const file = this.#open();
     const { length } = this;
-    // The break comes first: so a line that was cut off doesn't spoil this one.
-    const text = Buffer.from(records.map((record) => `\n${addSum(JSON.stringify(record))}`).join(""));
-    let written = 0;
-    try {
-      // A disk that is nearly full takes a part and says nothing. With the rest it tells the reason.
-      while (written < text.length)
-        written += writeSync(file, text, written, text.length - written, length + written);
-    } catch (error) {
-      // That part would be the beginning of the next line.
-      writeSync(file, createBlanks(written), 0, written, length);
-      throw error;
-    }
-    this.#length = length + text.length;
-    this.#size = Math.max(this.#size, this.#length);
+    // Breaks on both sides: so neither a line before them that was cut off nor what is left behind them spoils these.
+    const lines = records.map((record) => addSum(JSON.stringify(record)));
+    const text = Buffer.from(["", ...lines, ""].join("\n"));
+    // A disk that is nearly full takes a part and says nothing. With the rest it tells the reason.
+    for (let written = 0; written < text.length; )
+      written += writeSync(file, text, written, text.length - written, length + written);
+    this.#length = length + text.length - 1; // the next line begins with the last break
+    this.#size = Math.max(this.#size, length + text.length);
     if (this.#size - this.#length > this.reserveBytes / 2) return;
     try {
       this.#size += writeSync(file, createBlanks(this.reserveBytes), 0, this.reserveBytes, this.#size);

@@ -25,6 +25,12 @@ test("what has come since the other file was written stays, and a full disk keep
   expect(await read()).toEqual(["two", "three"]);
   await log.dropUntil(log.length);
   expect(await read()).toEqual([]);
+  log.append({ text: "four".repeat(100) });
+  limitFiles(50); // some disks need space also where something is already
+  await log.dropUntil(log.length);
+  limitFiles("unlimited");
+  log.append({ text: "five".repeat(20) });
+  expect(await read()).toEqual(["five".repeat(20)]);
   await log.close();
   await folder.remove();
 });
@@ -42,7 +48,7 @@ test("a line counts only whole: a power cut may leave a part of it where an earl
   expect(readLines(after.slice(0, 200) + before.slice(200))).toEqual([]);
   const formerLine = JSON.stringify(earlier);
   expect(readLines(`\n${formerLine}`), "as earlier versions wrote it").toEqual([formerLine]);
-  expect(JSON.parse(after.split("\n").at(-1)!), "as earlier versions read it").toMatchObject(later);
+  expect(JSON.parse(after.split("\n")[1]!), "as earlier versions read it").toMatchObject(later);
   await log.close();
   await folder.remove();
 });

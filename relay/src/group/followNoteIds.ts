@@ -35,6 +35,10 @@ export function followNoteIds(
   const { document, baseDocument, deletedPinIds } = message;
   const present = (id: string) => renames.get(id) ?? id;
   const startedFrom = room.documentHistory.get(document.version);
+  // Clients repeat all deletions that they know. One from before says nothing of the pin that has stayed since, under another id.
+  const isDecided = (id: string) =>
+    !room.deletedPinIds.has(id) &&
+    [baseDocument, last?.document, startedFrom].some((known) => known && findNote(known, id));
   return {
     room: {
       ...room,
@@ -46,7 +50,7 @@ export function followNoteIds(
       document: renameNotes(document, renames),
       ...(baseDocument && { baseDocument: renameNotes(baseDocument, renames) }),
       ...(deletedPinIds && {
-        deletedPinIds: deletedPinIds.map((id) => (room.deletedPinIds.has(id) ? id : present(id))),
+        deletedPinIds: deletedPinIds.map((id) => (isDecided(id) ? present(id) : id)),
       }),
     },
     last: last && renameSubmission(last, renames),

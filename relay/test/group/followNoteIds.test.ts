@@ -57,6 +57,21 @@ test("a restored pin stays though a phone that was away still calls it deleted, 
   });
 });
 
+test("a deletion that a window repeats doesn't take the pin that has stayed under another id, as somebody was writing there", () => {
+  const document = EMPTY_DOCUMENT(1);
+  const pin = { ...document.live, id: "stayed", text: "Milk, eggs" };
+  const steps = [{ version: 5, noteId: pin.id, formerId: "pin" }];
+  const room = {
+    ...createRoom("123456", [], 1),
+    document: { ...document, pins: [pin], version: 6 },
+    textHistory: { since: 0, letters: new Map(), steps },
+    sharing: { bridge: { findNoteId: (id: string) => id } },
+  } as unknown as RelayRoom;
+  const message = { document, baseDocument: document, deletedPinIds: ["pin"] } as DocumentUpdateMessage;
+  const input = followNoteIds(room, message, undefined);
+  expect(reduceDocumentUpdate(input, 1)).toMatchObject({ document: { pins: [pin] } });
+});
+
 test("a live note that the timer clears goes on in the next one, but in its pin if somebody has saved it meanwhile", () => {
   const before = write("live", "Milk");
   const next = write("next", "");

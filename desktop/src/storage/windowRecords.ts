@@ -51,7 +51,7 @@ export class WindowRecords {
     const saved = parseRecords(readText(this.#path));
     if (saved) this.#take(saved);
     this.#count = saved?.count ?? 0;
-    for (const line of readLines(readText(this.#log.path) ?? "")) {
+    for (const line of readLines(this.#log.read())) {
       const changes = parseRecords(line);
       if (changes?.count !== this.#count + 1) continue;
       this.#take(changes);

@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { appendFile, writeFile } from "node:fs/promises";
+import { appendFile, mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type FileSystem, realFileSystem } from "@vantorel/files";
 import type { StoredRecords } from "@vantorel/renderer/bridge/desktopBridge";
@@ -156,6 +156,12 @@ test("what the version before had stored when it was killed is there, and no log
     '{"storedAt":4,"values":{"a":"4"},"count":1}\n{"storedAt":6,"values":{"b":"6"},"count":3}',
   );
   expect(readAfterKill()).toEqual({ storedAt: 6, values: { a: "5", b: "6" } });
+});
+
+test("where the disk can't read the log, the file has what is kept", async () => {
+  await mkdir(log);
+  const records = await openRecords();
+  expect(JSON.parse(readFileSync(file, "utf8"))).toMatchObject(records.read());
 });
 
 test("what is no record is refused, and a damaged file counts as none", async () => {

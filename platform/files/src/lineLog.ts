@@ -61,13 +61,22 @@ export class LineLog {
     readonly reserveBytes = RESERVE_BYTES,
   ) {}
 
+  /** All that is in it, for `readLines`; nothing where the disk can't read it. */
+  read(): string {
+    try {
+      const content = readFileSync(this.path, "latin1").trimEnd();
+      this.#length = content.length;
+      return Buffer.from(content, "latin1").toString();
+    } catch {
+      this.#length = statSync(this.path, { throwIfNoEntry: false })?.size ?? 0;
+      return "";
+    }
+  }
+
   /** In bytes, up to the end of the last line. */
   get length(): number {
-    if (this.#length === undefined) {
-      const isThere = statSync(this.path, { throwIfNoEntry: false }) !== undefined;
-      this.#length = isThere ? readFileSync(this.path, "latin1").trimEnd().length : 0;
-    }
-    return this.#length;
+    if (this.#length === undefined) this.read();
+    return this.#length!;
   }
 
   /** Adds a line for each record, which has at least one member. Throws when the disk doesn't take all of it. */

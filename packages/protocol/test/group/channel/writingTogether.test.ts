@@ -9,6 +9,7 @@ import { DocumentWriter } from "../../../src/group/channel/texts/documentWriter.
 import { joinVersions } from "../../../src/group/channel/texts/joinVersions.js";
 import {
   continueClearedNote,
+  joinSamePins,
   joinWrittenTexts,
   keepSavedNotes,
 } from "../../../src/group/channel/texts/keepTexts.js";
@@ -525,6 +526,20 @@ test("a member that claims to have read letters without end stops nobody from wr
   one.connect(forger);
   await settle(10);
   expect([one.text, one.node.view.document.pins]).toEqual(["4Milk123", []]);
+});
+
+test("a member that brings a full board of pins of one age holds nobody up", () => {
+  const pins = Array.from({ length: MAX_SYNC_PINS }, (_, index) =>
+    emptyNote(`pin${index}`, { text: `${index}.`, createdAt: 1 }),
+  );
+  const create = (pins: NuvrelNote[]) =>
+    createGroupDocumentReplica("group", documentOf(emptyNote("live"), pins));
+  const [known, brought] = [create([]), create(pins)];
+  const writer = new DocumentWriter(brought, "computer");
+  const start = performance.now();
+  joinSamePins(writer, [known, brought]);
+  expect(performance.now() - start).toBeLessThan(3000);
+  expect(writer.document).toBe(brought);
 });
 
 test("of two texts that can't be joined the same one stays, however often either was written: no computer writes its own again", () => {

@@ -367,6 +367,9 @@ export function joinSamePins(writer: DocumentWriter, sides: readonly [State, Sta
   }
 }
 
+/** More than come about where two boards are joined. Somebody may claim that all pins are equally old. */
+const MAX_PAIRS = 2 * MAX_SYNC_PINS;
+
 /** Pins that are equally old or have had a letter in common, in the order of their ids. A side lacks one of each two. */
 function findPairs(
   notes: State["notes"],
@@ -391,10 +394,13 @@ function findPairs(
   }
   byMark.delete("0");
   const pairs = new Map<string, readonly [string, string]>();
-  for (const ids of byMark.values())
+  // What few pins have in common tells most.
+  for (const ids of [...byMark.values()].sort((left, right) => left.length - right.length))
     for (const [index, id] of ids.entries())
-      for (const other of ids.slice(index + 1))
+      for (const other of ids.slice(index + 1)) {
+        if (pairs.size === MAX_PAIRS) return [...pairs.values()];
         if (added.has(id) || added.has(other)) pairs.set(`${id} ${other}`, [id, other]);
+      }
   return [...pairs.values()];
 }
 

@@ -153,3 +153,39 @@ test("a letter that a power cut takes before its author sees it confirmed comes 
   await storeAll();
   expect(readAll(createWindowAuthor(main.session))).toMatch(/^(! Milk|Milk!)$/);
 });
+
+test.each([
+  ["Milk a", "Milk an", "answered"],
+  ["Milk a", "Milk an", "under way"],
+  ["aMilk", "abMilk", "answered"],
+  ["Mil", "Mi", "under way"],
+])(
+  "a window whose disk has %j when the relay's has its %j shows the latter after a kill (what it remembers was %s then)",
+  async (remembered, sent, progress) => {
+    host = await startAlone();
+    const { relay, desktop } = host;
+    const type = (text: string) => {
+      clock.advance(1);
+      createWindowAuthor(desktop.main.session).edit((document) => {
+        const live = { ...document.live, text, updatedAt: clock.now() };
+        return { ...document, live, active: live };
+      });
+    };
+    await storeAll();
+    type("Milk");
+    await storeAll();
+    type(remembered);
+    desktop.storage.writeToDisk();
+    vi.spyOn(desktop.keeper, "keepStoredRecords").mockResolvedValue(true);
+    if (progress === "answered") await storeAll();
+    type(sent);
+    await storeAll();
+
+    desktop.crash();
+    await relay.stop(true);
+    await relay.start();
+    desktop.main.open();
+    await storeAll();
+    expect(readAll(createWindowAuthor(desktop.main.session))).toBe(sent);
+  },
+);

@@ -26,6 +26,8 @@ export interface StartedSubmission {
   /** With them, as the client sent it. */
   incoming: LiveDocument;
   base?: LiveDocument;
+  /** The base is what the client submitted last, so it surely knows all that it has typed. */
+  isContinued: boolean;
   /** The live note of the base, where the client saves it and the timer has cleared it. */
   savedId: string | undefined;
   baseLetters: BaseLetters;
@@ -95,6 +97,7 @@ export function findBase({
     submitted,
     incoming,
     base,
+    isContinued: unanswered !== undefined,
     savedId: startedFrom && isSavedWhileCleared(room, startedFrom, sent) ? base?.live.id : undefined,
     baseLetters: {
       letters: new Map([...renamed, ...renameKeys(new Map(own), renames)]),

@@ -2,6 +2,7 @@ import {
   caretAt,
   createComparingBudget,
   createNoteFinder,
+  findChangesBetween,
   findCommonLetters,
   findTextChanges,
   findTypedWords,
@@ -106,14 +107,16 @@ export class JoinedTexts implements NoteJoins {
     }
     const writers = this.#findWriters(letters, base, incoming);
     const changes = findTypedWords(base, incoming, writers, this.#budget);
-    const written = this.#write(base.id, letters, changes, present);
+    const repeated = this.#findRepeated(notes, changes, letters, present);
+    const written = repeated ?? this.#write(base.id, letters, changes, present);
     const ofClient = { ...written, ground: present.ground };
+    const sides = repeated ? { ...notes, base: incoming } : notes;
     // Another text may have taken the place of the one that the client had: the timer has cleared that, or its group shows another.
     const isReplaced = letters.ground !== present.ground;
     const joined =
       isReplaced && (mayRepeat(letters, present) || mayRepeat(present, letters))
         ? null
-        : joinPieces(notes, joinLetters(readTexts(notes), present, written, letters));
+        : joinPieces(sides, joinLetters(readTexts(sides), present, written, repeated ?? letters));
     this.#known.set(
       base.id,
       joined
@@ -139,6 +142,29 @@ export class JoinedTexts implements NoteJoins {
     // A power cut took that version, and what the room lacks of it is gone.
     const changes = findTextChanges(current, base, undefined, this.#budget);
     return writeLetters(present, changes, this.#nameUnknown(base.id));
+  }
+
+  /**
+   * The letters of the client's text, where all that is new in it are those that it typed next the last time, and the room still has
+   * them: a window whose disk was behind the relay's when both were killed sends them again.
+   */
+  #findRepeated(
+    { base, current, incoming }: Parameters<NoteJoins["joinTexts"]>[0],
+    changes: readonly TextChange[],
+    letters: Letters,
+    present: Letters,
+  ): Letters | undefined {
+    const name = findName(present, this.#version, this.author, base.id);
+    const typed = changes.filter(({ nextStart, nextEnd }) => nextStart < nextEnd);
+    const hasTypedMore = (present.seen.get(name) ?? -1) > (letters.seen.get(name) ?? -1);
+    if (this.start.isContinued || typed.length === 0 || !hasTypedMore) return undefined;
+    const repeated = writeLetters(letters, changes, name);
+    const common = findCommonLetters(repeated, present);
+    const others = findChangesBetween(common, incoming.text.length, current.text.length);
+    const isKnown = typed.every(({ nextStart, nextEnd }) =>
+      others.every(({ start, end }) => start === end || end <= nextStart || nextEnd <= start),
+    );
+    return isKnown && holdsRuns(common, incoming.text, current.text) ? repeated : undefined;
   }
 
   get #version(): number {

@@ -35,9 +35,12 @@ export function updateDocument(
     findLastSubmission(room, sender, message),
   );
   // After a lost connection a client goes through its changes again. The room may have more of them by now.
-  if (message.transient && !goesOn && isOvertaken(input.message.document, input.last))
+  const isRepeated = !goesOn && isOvertaken(input.message.document, input.last);
+  if (isRepeated && message.transient)
     return void broadcast(room, describeDocument(relay, room, clientId, message.transient));
-  const update = reduceDocumentUpdate(input, relay.options.now(), relay.options.computer, {
+  // Nor has a window that has forgotten its last letters deleted them.
+  const last = isRepeated ? undefined : input.last;
+  const update = reduceDocumentUpdate({ ...input, last }, relay.options.now(), relay.options.computer, {
     ...sender.peer,
     selected: sender.selected,
   });

@@ -71,7 +71,10 @@ function findMovedNotes(
   const documents = [document, baseDocument, last?.document, startedFrom].filter(
     (known) => known !== undefined,
   );
-  const findPresent = (id: string) => findPresentId(room, sharing.bridge, id, document.version, last);
+  // What the client means by such an id has been found out before.
+  const ownIds = last?.document.version === document.version ? last.renames : NO_RENAMES;
+  const findPresent = (id: string) =>
+    ownIds.has(id) ? id : findPresentId(room, sharing.bridge, id, document.version, last);
   const renames = findRenames(
     [
       ...documents.flatMap((known) => listOtherIds(known, current)),

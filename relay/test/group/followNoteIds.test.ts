@@ -146,3 +146,26 @@ test("who writes on in a live note that was cleared before its group joined anot
   const texts = submit(documents, write("live", "Milk!"), "their-live", findNoteId);
   expect(texts).toEqual([["shared", "Milk! Tea"]]);
 });
+
+test("of a client's two notes each stays the one that he means, though the other one has had its id too", () => {
+  const boardOf = (...pins: [id: string, text: string][]) => ({
+    ...write("live", ""),
+    pins: pins.map(([id, text]) => pinOf(id, text)),
+  });
+  const document = { ...boardOf(["own", "Milk"], ["other", "Tea"]), version: 1 };
+  const steps = [{ version: 1, noteId: "other", formerId: "note" }];
+  const room = {
+    ...createRoom("123456", [], 1),
+    document,
+    textHistory: { ...createTextHistory({ ...document, version: 0 }), steps },
+    sharing: { bridge: { findNoteId: (id: string) => id } },
+  } as unknown as RelayRoom;
+  const renames = new Map([
+    ["note", "own"],
+    ["second", "other"],
+  ]);
+  const last = { document: boardOf(["own", "Milk"], ["other", "Tea"]), letters: new Map(), originVersion: 0 };
+  const message = { document: boardOf(["note", "Milk!"], ["second", "Tea"]) } as DocumentUpdateMessage;
+  const update = reduceDocumentUpdate(followNoteIds(room, message, { ...last, renames }), 1);
+  expect(update).toMatchObject({ document: { pins: [{ id: "own", text: "Milk!" }, { id: "other" }] } });
+});

@@ -362,11 +362,9 @@ class GroupLife {
   findWordFaults({ document, window }: Computer): string[] {
     const { autoDeletedNotes: history } = window.getState();
     const faults = this.marks.findFaults(document, history, true);
-    // Two who save or restore what they have of a note that the timer has cleared have a pin each. The live note repeats none.
-    const cleared = this.habits.clears
-      ? [...history.map(({ note }) => note.text), ...this.#restorers.keys()].join("")
-      : "";
-    const inPins = [...cleared].filter((mark) => !document.live.text.includes(mark)).join("");
+    // Who restores a note that the timer has cleared, and who is writing on in that, have one each. The live note repeats none.
+    const restored = this.habits.clears ? [...this.#restorers.keys()].join("") : "";
+    const inPins = [...restored].filter((mark) => !document.live.text.includes(mark)).join("");
     const mayBeInTwo = inPins + this.#restoredTwice;
     const faultsInOneNote = this.marks.findFaults(document, history);
     return faults.filter((fault) => faultsInOneNote.includes(fault) || !mayBeInTwo.includes(fault[0]!));

@@ -448,24 +448,28 @@ it("a pin is copied as a picture without its open menu and whatever else floats 
   await page.evaluate(() => Reflect.deleteProperty(window, "nuvrelClipboard"));
 });
 
-it("a pin that the window shows in part is copied as a whole", async () => {
-  await page.evaluate((pin) => window.board.open([pin]), createPin("long", "line\n".repeat(60)));
+it("a pin that the window shows in part is copied as a whole, with its drawings", async () => {
+  const points = [0, 1].map((x) => ({ x, y: 0.5, timestamp: 0 }));
+  const line = { id: "line", kind: "pen" as const, color: "#FF0000", opacity: 1, width: 0.1, points };
+  const pin = createPin("long", "line\n".repeat(60), { drawings: [line] });
+  await page.evaluate((long) => window.board.open([long]), pin);
   await page.getByLabel("Select pin").focus();
   await page.keyboard.press("Enter");
   await button("Pin options").click();
   await page.evaluate(() => {
     const writePng = async (url: string) => {
       const picture = await createImageBitmap(await (await fetch(url)).blob());
-      document.title = String(
-        picture.height / document.querySelector<HTMLElement>("[data-pin-id]")!.offsetHeight,
-      );
+      const { offsetWidth, offsetHeight } = document.querySelector<HTMLElement>("[data-pin-id]")!;
+      const canvas = new OffscreenCanvas(1, 1).getContext("2d")!;
+      canvas.drawImage(picture, -offsetWidth, -offsetWidth); // the middle of the line
+      document.title = String([picture.height / offsetHeight, ...canvas.getImageData(0, 0, 1, 1).data]);
       return true;
     };
     Object.assign(window, { nuvrelClipboard: { writePng, captureRect: async () => true } });
   });
   await page.getByRole("menuitem", { name: "Copy as PNG" }).click();
   await page.getByRole("menuitem", { name: "Copied as PNG" }).waitFor();
-  expect(await page.title()).toBe("2");
+  expect(await page.title()).toBe("2,255,0,0,255");
   await page.evaluate(() => Reflect.deleteProperty(window, "nuvrelClipboard"));
 });
 

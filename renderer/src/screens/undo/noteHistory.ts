@@ -122,7 +122,7 @@ function findKeystroke({
     ? before.text.substr(selectionAfter.end, -growth)
     : localAfter.text.slice(start, selectionAfter.end);
   const isAll = isDeleted || growth === letter.length - (end - start);
-  return isAll && [...letter].length === 1 && letter !== MEDIA_PLACEHOLDER ? { letter, isDeleted } : {};
+  return isAll && [...letter].length === 1 ? { letter, isDeleted } : {};
 }
 
 /**
@@ -138,7 +138,7 @@ export function findContinuedStep(
   const newest = own.at(-1);
   const { selectionBefore, letter, isDeleted } = createOwnChange(change, record);
   if (!newest?.letter || !letter || newest.isDeleted !== isDeleted) return undefined;
-  if (isBlank(newest.letter) && !isBlank(letter)) return undefined;
+  if (!isOneWord(newest.letter, letter)) return undefined;
   const caret = findEndOfTyping(newest, change.before);
   return selectionBefore?.start === caret && selectionBefore?.end === caret ? newest : undefined;
 }
@@ -151,7 +151,9 @@ function findEndOfTyping(newest: OwnChange, note: NuvrelNote): number | undefine
   return followStretch(left.runs, { start: isDeleted ? end : end - letter.length, end }).at(-1)?.end;
 }
 
-const isBlank = (letter: string): boolean => letter.trim() === "";
+/** Whether a letter is more of the word that ends with the last one. The blanks behind a word are, a picture never is. */
+const isOneWord = (last: string, next: string): boolean =>
+  ![last, next].includes(MEDIA_PLACEHOLDER) && (last.trim() !== "" || next.trim() === "");
 
 /**
  * A change from elsewhere. What was taken back here can still be repeated: it would be lost otherwise. `known`: what the
@@ -177,18 +179,19 @@ export function recordOthersChange(
 }
 
 /** Others' changes where the new one is more of the word that the last one began; null where it isn't. */
-function continueWord(others: readonly NoteChange[], { before, localAfter }: EditHistoryEntry) {
+function continueWord(others: readonly NoteChange[], entry: EditHistoryEntry): readonly NoteChange[] | null {
   const newest = others.at(-1);
+  const { before, localAfter } = entry;
   // Otherwise something was done here in between.
   if (!newest || !hasSameContent(newest.localAfter, before)) return null;
   const begun = textEditSpan(newest.before.text, before.text);
   const added = textEditSpan(before.text, localAfter.text);
-  const isTyped = [begun, added].every(({ prefix, previousEnd }) => prefix === previousEnd);
   const isNext =
     begun.prefix < begun.nextEnd && begun.nextEnd === added.prefix && added.prefix < added.nextEnd;
-  const [last, next] = [before.text.charAt(added.prefix - 1), localAfter.text.charAt(added.prefix)];
-  if (!isTyped || !isNext || (isBlank(last) && !isBlank(next))) return null;
-  return [...others.slice(0, -1), { ...newest, localAfter }];
+  if (!isNext || !isOneWord(before.text.charAt(added.prefix - 1), localAfter.text.charAt(added.prefix)))
+    return null;
+  const isTyped = [newest, entry].every((change) => measureChange(change).deleted === 0);
+  return isTyped ? [...others.slice(0, -1), { before: newest.before, localAfter }] : null;
 }
 
 /** The changes after the note's text has changed otherwise. The newest one is the next to be taken back or repeated. */

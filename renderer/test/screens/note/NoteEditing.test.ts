@@ -230,13 +230,28 @@ it("a word is one step, and however much is written after it, no text that someb
   expect(cleared.note.text).toBe("The shared note");
 });
 
-it("a picture and the words behind it are steps of their own", () => {
-  const opened = openEditing();
+it("a picture and the words behind it are steps of their own, also where others have put them there", () => {
+  const own = openEditing();
   const record = { kind: "editing", selectionBefore: caretAt(0), selectionAfter: caretAt(1) } as const;
-  opened.change(insertPicture("picture", 0), record);
-  for (const letter of "tea") opened.type(letter);
+  own.change(insertPicture("picture", 0), record);
+  for (const letter of "tea") own.type(letter);
+  const others = openEditing();
+  others.receive(insertPicture("picture", 0));
+  for (const letter of "tea") others.receive((note) => write(note.text.length, letter)(note));
+  for (const { editing, note } of [own, others]) {
+    expect(note.text).toBe(`${MEDIA_PLACEHOLDER}tea`);
+    editing.undo();
+  }
+  for (const { note } of [own, others])
+    expect(contentOf(note)).toMatchObject({ text: MEDIA_PLACEHOLDER, attachments: ["picture@0"] });
+});
+
+it("a drawing that others have deleted while they typed a word comes back before the word goes", () => {
+  const opened = openEditing({ text: "Milk" });
+  opened.receive((note) => draw("line")(write(4, " an")(note)));
+  opened.receive((note) => ({ ...write(7, "d")(note), drawings: [] }));
   opened.editing.undo();
-  expect(contentOf(opened.note)).toMatchObject({ text: MEDIA_PLACEHOLDER, attachments: ["picture@0"] });
+  expect(contentOf(opened.note)).toMatchObject({ text: "Milk an", drawings: ["line"] });
 });
 
 it.each([

@@ -585,8 +585,10 @@ it("a double click begins where it points also in a long pin on a small board, w
   const lines = Array.from({ length: 90 }, (_, index) => `line ${index + 10}`);
   await page.evaluate((pin) => window.board.open([pin]), createPin("long", lines.join("\n")));
   await button("Fit all pins").click();
-  const line = (await page.getByText("line 70").boundingBox())!;
-  await page.mouse.dblclick(line.x, line.y + line.height / 2);
+  const placeOfLine = async () => (await page.getByText("line 70").boundingBox())!;
+  await expect.poll(async () => (await placeOfLine()).y).toBeLessThan(800);
+  const { x, y, height } = await placeOfLine();
+  await page.mouse.dblclick(x, y + height / 2);
   await expect.poll(focused).toBe("Edit saved pin");
   await page.keyboard.type("my ");
   await expect.poll(async () => (await texts())[0]).toContain("\nmy line 70");

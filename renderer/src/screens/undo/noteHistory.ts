@@ -5,7 +5,6 @@ import {
   deepEqual,
   type EditHistoryEntry,
   findKeptRuns,
-  findRunsBetween,
   followStretch,
   hasSameContent,
   holdsRuns,
@@ -231,10 +230,13 @@ export function undoChange(
     own = own.filter((other) => other !== change);
     others = others.filter((other) => other !== change);
     if ("kind" in change && isTextCleared(change, note)) continue;
-    const keptWithout = findRestOfCovered(change, note);
-    const { note: changed, kept } = keptWithout
-      ? { note, kept: keptWithout }
-      : repeat(change.localAfter, change.before, note, change.left, change.selectionAfter);
+    const { note: changed, kept } = repeat(
+      change.localAfter,
+      change.before,
+      note,
+      change.left,
+      change.selectionAfter,
+    );
     own = followNewest(own, change.before, changed, kept);
     // A note gets its colour with the first thing in it. Once others have deleted that, the colour alone is nothing to take back.
     const isColoring = isSameButForColor(change.before, change.localAfter);
@@ -252,22 +254,6 @@ export function undoChange(
       selection: findSelection(note, changed, change.before, change.selectionBefore),
     };
   }
-}
-
-/**
- * Where others have deleted all that a change had added, there is nothing to take back: then what the note has of the text before
- * the change. To compare the texts tells the same, but takes 14 ms for each of 100 changes where others have written 5,000 letters anew.
- */
-function findRestOfCovered(
-  { before, localAfter, left }: NoteChange,
-  note: NuvrelNote,
-): TextRun[] | undefined {
-  const { prefix, previousEnd, nextEnd } = textEditSpan(before.text, localAfter.text);
-  const isAddition = previousEnd === prefix && prefix < nextEnd && before.drawings === localAfter.drawings;
-  if (!isAddition || left?.text !== note.text) return undefined;
-  if (left.runs.some(({ from, length }) => from < nextEnd && prefix < from + length)) return undefined;
-  const added = { start: prefix, end: prefix, nextStart: prefix, nextEnd };
-  return composeRuns(findRunsBetween([added], before.text.length), left.runs);
 }
 
 /** Whether others have deleted all that a change of the text had led to. A word that was deleted before would come back alone. */

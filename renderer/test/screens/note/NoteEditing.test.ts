@@ -275,6 +275,14 @@ it.each([
   }
 });
 
+it("formatting is taken back also where it shares a step with words that others have deleted", () => {
+  const opened = openEditing({ text: "Milk" });
+  opened.change((note) => mark(0, 4, { bold: true })(write(4, " and tea")(note)));
+  opened.receive(write(4, "", 8));
+  opened.editing.undo();
+  expect(contentOf(opened.note)).toMatchObject({ text: "Milk", marks: [] });
+});
+
 it("what was done last is taken back by itself, however often something was replaced before", () => {
   const opened = openEditing({ text: "0", drawings: [line("0")] });
   const drawStep = (change: Parameters<typeof opened.change>[0]) => {

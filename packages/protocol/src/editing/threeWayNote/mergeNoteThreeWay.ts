@@ -1,6 +1,13 @@
 import type { NuvrelNote } from "../../note/types.js";
 import type { TextPiece } from "../../texts/textPieces.js";
-import { holdsRuns, keepAll, type TextChange, type TextRun } from "../../texts/textRuns.js";
+import {
+  findChangesBetween,
+  findRunsIn,
+  holdsRuns,
+  keepAll,
+  type TextChange,
+  type TextRun,
+} from "../../texts/textRuns.js";
 import { deepCopy } from "../../values/deepCopy.js";
 import { deepEqual } from "../../values/equality.js";
 import { compareBetween } from "./compareBetween.js";
@@ -57,19 +64,32 @@ export function repeatNoteChange(
 function mergeTexts(target: NuvrelNote, base: NuvrelNote, current: NuvrelNote, { left, caret }: KnownChange) {
   // As if the current note came in last: it has its way.
   const notes = { base, current: target, incoming: current };
-  const later =
-    left && areTrue(left, base, current)
-      ? compareBetween(left, base, current)
-      : findTextChanges(base, current);
   const made = findTextChanges(base, target, {
     findWritten: () => (caret === undefined ? [] : [{ start: 0, end: caret }]),
   });
+  const later = findLaterChanges(made, base, current, left);
   const placed = made.map((change) => placeOutside(later, target.text, change));
   const changes = uniteReplacements(base.text, placed, later);
   // Others may have brought back what was deleted. In a text that is still there, an equal letter is another one.
   const mayRepeat = base.text === "" || "words";
   const pieces = joinTextChanges(readTexts(notes), ...changes, { prefersIncoming: true, mayRepeat });
   return composeNoteTexts(notes, [...pieces, ...findLostAttachments(notes, pieces)]);
+}
+
+/** What has become of the base since, as far as that matters to the changes that are made in it now. */
+function findLaterChanges(
+  made: readonly TextChange[],
+  base: NuvrelNote,
+  current: NuvrelNote,
+  left: readonly TextRun[] | undefined,
+): TextChange[] {
+  if (!left || !areTrue(left, base, current)) return findTextChanges(base, current);
+  const isGone = ({ start, end, nextStart, nextEnd }: TextChange) =>
+    nextStart === nextEnd && findRunsIn(left, start, end).length === 0;
+  // Nothing is left to delete. To compare what stands there now takes 10 ms where others have written 5,000 letters anew.
+  return made.length > 0 && made.every(isGone)
+    ? findChangesBetween(left, base.text.length, current.text.length)
+    : compareBetween(left, base, current);
 }
 
 /**

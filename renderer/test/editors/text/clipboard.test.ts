@@ -58,7 +58,7 @@ describe("what was copied in a note", () => {
   });
 
   it("is plain text and HTML for other programs, without the colours of the paper", async () => {
-    await write("[a <b>\n• c\n3. d]");
+    await write("[a <b>\n• c\n3. d\n4. e\n12. May]");
     await press("Control+b");
     const copied = await editor.page.evaluate(() => {
       const clipboardData = new DataTransfer();
@@ -67,8 +67,9 @@ describe("what was copied in a note", () => {
       return ["text/plain", "text/html"].map((type) => clipboardData.getData(type));
     });
     expect(copied).toEqual([
-      "a <b>\n• c\n3. d",
-      '<div><b>a &lt;b&gt;</b></div><ul><li><b>c</b></li></ul><ol start="3"><li><b>d</b></li></ol>',
+      "a <b>\n• c\n3. d\n4. e\n12. May",
+      '<div><b>a &lt;b&gt;</b></div><ul><li><b>c</b></li></ul><ol start="3"><li><b>d</b></li><li><b>e</b></li></ol>' +
+        '<ol start="12"><li><b>May</b></li></ol>',
     ]);
   });
 

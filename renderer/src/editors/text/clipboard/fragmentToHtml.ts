@@ -13,16 +13,19 @@ export function fragmentToHtml({ text, richText }: EditorModel): string {
   // Part of a line goes into the line where it is pasted.
   if (lines.length === 1) return contentOf(lines[0]!);
   const blocks: string[] = [];
-  let list = "";
-  const openList = (tag: string, marker = ""): void => {
-    if (list === tag) return;
+  let [list, last] = ["", 0];
+  const openList = (tag: string, number = 0): void => {
+    // A list counts by itself. People don't always: a line may begin with a date.
+    if (list === tag && (tag !== "ol" || number === last + 1)) return;
     if (list) blocks.push(`</${list}>`);
-    const start = tag === "ol" && marker !== "1. " ? ` start="${marker.slice(0, -2)}"` : "";
+    const start = tag === "ol" && number !== 1 ? ` start="${number}"` : "";
     if (tag) blocks.push(`<${tag}${start}>`);
     list = tag;
   };
   for (const line of lines) {
-    openList(line.marker === "" ? "" : line.marker.startsWith("•") ? "ul" : "ol", line.marker);
+    const number = Number.parseInt(line.marker, 10);
+    openList(line.marker === "" ? "" : line.marker.startsWith("•") ? "ul" : "ol", number);
+    last = number;
     const tag = list ? "li" : "div";
     const style = line.alignment === "left" ? "" : ` style="text-align: ${line.alignment}"`;
     blocks.push(`<${tag}${style}>${contentOf(line) || "<br>"}</${tag}>`);

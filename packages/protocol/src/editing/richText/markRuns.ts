@@ -1,6 +1,7 @@
 import { DEFAULT_RICH_MARKS } from "../../note/richText.js";
 import type { FullRichTextMarks, RichText, RichTextRange } from "../../note/types.js";
 import { compactRichTextMarks, readStoredRichTextMarks, sameRichTextMarks } from "./marks.js";
+import { findParagraphAt } from "./paragraphs.js";
 import { createSlotClaims } from "./slotClaims.js";
 import { clampTextSelection } from "./textSelection.js";
 
@@ -78,10 +79,13 @@ function writeMark<Key extends keyof FullRichTextMarks>(
   }
 }
 
-/** The part of the runs that lies in [start, end), moved by `shift`. */
+/** The part of the runs that lies in [start, end), moved by `shift`. Of a joined text, each of thousands of pieces asks for its own. */
 export function cutMarkRuns(runs: readonly MarkRun[], start: number, end: number, shift = 0): MarkRun[] {
   const cut: MarkRun[] = [];
-  for (const run of runs) {
+  // They lie one behind the other, as paragraphs do.
+  for (let index = findParagraphAt(runs, start + 1); index < runs.length; index++) {
+    const run = runs[index]!;
+    if (run.start >= end) break;
     const from = Math.max(run.start, start);
     const to = Math.min(run.end, end);
     if (from < to) cut.push({ start: from + shift, end: to + shift, marks: run.marks });

@@ -1,5 +1,6 @@
 import fc from "fast-check";
 import { describe, expect, test } from "vitest";
+import { type FormattedText, joinRichText } from "../../../src/editing/threeWayNote/joinRichText.js";
 import {
   findTypedWords,
   holdsRuns,
@@ -97,6 +98,24 @@ test("letters replaced all over a text without blanks take hardly longer than in
   // A busy machine may stop any one of them.
   const measureBest = (blank: string) => Math.min(...[1, 2, 3].map(() => measure(blank)));
   expect(measureBest("")).toBeLessThan(4 * measureBest(" "));
+});
+
+test("a text with formatting all over, joined of thousands of pieces, holds nobody up", () => {
+  const text = "ab".repeat(25_000);
+  const places = Array.from({ length: 25_000 }, (_, index) => 2 * index);
+  const ranges = places.map((start) => ({ start, end: start + 1, marks: { bold: true as const } }));
+  const note: FormattedText = { text, richText: { version: 1, ranges, paragraphs: [] } };
+  const pieces = places.map((at) => ({
+    from: "base" as const,
+    at,
+    length: 2,
+    base: at,
+    current: at,
+    incoming: at,
+  }));
+  const start = performance.now();
+  expect(joinRichText({ base: note, current: note, incoming: note }, text, pieces)).toEqual(note.richText);
+  expect(performance.now() - start).toBeLessThan(5000);
 });
 
 test("the end of an upload and a new size of the same picture both hold", () => {

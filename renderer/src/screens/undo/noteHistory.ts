@@ -341,11 +341,16 @@ function repeat(
   left?: LeftText,
   selection?: TextSelection,
 ): RepeatedNoteChange {
-  const { note, kept } = repeatNoteChange(settle(to, current), settle(from, current), current, {
-    left: left?.text === current.text ? left.runs : undefined,
-    caret: selection?.end,
-  });
-  return { note: { ...note, updatedAt: current.updatedAt }, kept };
+  const { updatedAt, drawings } = current;
+  // To compare and copy thousands of drawings would take 60 ms for each letter that is typed while others write.
+  const textOnly = deepEqual(from.drawings, to.drawings) && { drawings: [] };
+  const { note, kept } = repeatNoteChange(
+    { ...settle(to, current), ...textOnly },
+    { ...settle(from, current), ...textOnly },
+    { ...current, ...textOnly },
+    { left: left?.text === current.text ? left.runs : undefined, caret: selection?.end },
+  );
+  return { note: { ...note, ...(textOnly && { drawings }), updatedAt }, kept };
 }
 
 /**

@@ -340,6 +340,16 @@ it("drawing mode takes back drawings only, also those that were there before, th
   expect(drawings().sort()).toEqual(["new", "old", "older", "phone"]);
 });
 
+it("an undo of words leaves the drawings as they are: none is compared, copied or drawn anew", () => {
+  const opened = openEditing({ text: "Milk", drawings: [line("line")] });
+  const [drawing] = opened.note.drawings;
+  opened.change(write(4, " and tea"));
+  opened.receive(write(0, "Buy "));
+  opened.editing.undo();
+  expect(opened.note.text).toBe("Buy Milk");
+  expect(opened.note.drawings[0]).toBe(drawing);
+});
+
 it("a step that has no room in the note waits until there is some", () => {
   const opened = openEditing({ text: "x".repeat(60_000) });
   opened.change(write(0, "", 50_000));

@@ -45,6 +45,8 @@ const marked = () =>
 const rings = () =>
   page.locator("[data-ring]").evaluateAll((frames) => frames.map((frame) => frame.getAttribute("data-ring")));
 const focused = () => page.evaluate(() => document.activeElement?.getAttribute("aria-label"));
+const nextFrames = () =>
+  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
 async function openSoup() {
   await card("Soup").getByLabel("Select pin").focus();
   await page.keyboard.press("Enter");
@@ -152,9 +154,7 @@ it("the wheel zooms around the pointer, and the ground moves the board", async (
   await page.mouse.wheel(0, 1000);
   await expect.poll(async () => (await boxOf("Market")).width).toBeLessThan(width * 1.5);
   await button("Fit all pins").click();
-  await page.evaluate(
-    () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))),
-  );
+  await nextFrames();
   const fitted = await boxOf("Market");
   await drag([20, 780], 40, -30);
   await expect.poll(() => boxOf("Market")).toEqual({ ...fitted, x: fitted.x + 40, y: fitted.y - 30 });
@@ -212,7 +212,7 @@ it("what a step of the search brings into sight is marked there", async () => {
   await expect.poll(marked).toEqual(["SOUP"]);
 });
 
-it("the search shows the place where a long pin has what one looks for, as one types and with Enter", async () => {
+it("the search shows the place where a long pin has what one looks for, as one types, with Enter and when it closes", async () => {
   const text = `${"line\n".repeat(300)}needle`;
   const ranges = [{ start: text.length - 3, end: text.length, marks: { bold: true as const } }];
   const long = createPin("long", text, { richText: { version: 1, ranges, paragraphs: [] } });
@@ -232,6 +232,11 @@ it("the search shows the place where a long pin has what one looks for, as one t
   await page.getByRole("textbox").focus();
   await page.keyboard.press("Enter");
   await expect.poll(isSeen).toBe(true);
+  await page.keyboard.press("Escape");
+  await expect.poll(focused).toBe("Select pin");
+  await nextFrames();
+  const { y, height } = (await page.getByText("needle").last().boundingBox())!;
+  expect([y > 0, y + height < 800]).toEqual([true, true]);
 });
 
 it("the tools of a pin that is out of sight don't stand on another one", async () => {
@@ -665,8 +670,6 @@ it("a card stays as high as its text while one or another device writes in a lin
   await page.evaluate((pin) => window.board.open([pin]), createPin("Wide", text));
   const wide = card("WWWW");
   const heightOf = () => wide.evaluate((element: HTMLElement) => element.offsetHeight);
-  const nextFrames = () =>
-    page.evaluate(() => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done))));
   await expect.poll(heightOf).toBeGreaterThan(500);
   const height = await heightOf();
   await page.evaluate(() =>

@@ -22,6 +22,7 @@ import type { BoardState } from "../state/boardState.js";
 import { selectOnlyPin } from "../state/boardState.js";
 import { cardOf } from "../state/extent.js";
 import { openPin } from "../state/pinActions.js";
+import { revealResult } from "../state/viewActions.js";
 import type { CardContents, PlacedCard } from "../viewport/CardContents.js";
 import { CardFrame } from "./CardFrame.js";
 import { PinCard } from "./PinCard.js";
@@ -148,8 +149,10 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
         // Whoever was in the card already sees the part of it that they want to see.
         const before = event.relatedTarget ?? leftWindowAt.current;
         if (before && pinAround(before) === id) return;
-        const card = event.target.matches(":focus-visible") && cards.find((placed) => placed.id === id);
-        if (card) board.viewport.reveal(card);
+        if (!event.target.matches(":focus-visible")) return;
+        const card = cards.find((placed) => placed.id === id);
+        if (id === result?.id) revealResult(board);
+        else if (card) board.viewport.reveal(card);
       }}
     >
       {pins.map((pin, index) => {

@@ -26,12 +26,6 @@ import {
  */
 const MAX_STEPS = 100;
 
-/**
- * Changes made here that others' have covered, and that the next undo tries again once one of those was taken back. To try one
- * takes up to 10 ms in a long text.
- */
-const MAX_COVERED_STEPS = 10;
-
 /** What a later text of the note has of one that a change led to. To compare the two wouldn't tell equal letters apart. */
 interface LeftText {
   readonly text: string;
@@ -245,8 +239,7 @@ export function undoChange(
       continue;
     }
     const takenBack: UndoneChange = "kind" in change ? change : { ...change, kind: "others" };
-    if (takenBack.kind === "others" && !isBroughtBack)
-      own = followOwn(history, note, changed).slice(-MAX_COVERED_STEPS);
+    if (takenBack.kind === "others" && !isBroughtBack) own = followOwn(history, note, changed);
     const undone = [...history.undone, { ...placeChange(takenBack, changed, note), left: leaveAll(changed) }];
     return {
       history: { own, others, undone },

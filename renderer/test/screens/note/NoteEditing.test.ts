@@ -112,6 +112,16 @@ it("an undo after others have cleared the note again brings back what stood ther
   expect(opened.note.text).toBe("Anna's second, Ben's second");
 });
 
+it("once others' clearing is taken back, so can be every word that was typed before it", () => {
+  const opened = openEditing();
+  for (const letter of "ab ".repeat(20)) opened.type(letter);
+  opened.receive(clearNote);
+  opened.editing.undo();
+  expect(opened.note.text).toBe("ab ".repeat(20));
+  for (let word = 0; word < 20; word++) opened.editing.undo();
+  expect(opened.note.text).toBe("");
+});
+
 it("deleted words that others have brought back stay after an undo, once, with what was typed before", () => {
   for (const repeated of [0, 2]) {
     const opened = openEditing({ color: "pink", drawings: [line("line")] });

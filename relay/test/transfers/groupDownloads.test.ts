@@ -287,6 +287,27 @@ test("what a computer loads for itself goes on after a cut where it was, also wh
   expect(sent[0]).toBeGreaterThan(5);
 });
 
+const CHUNK_OF_ZEROS = Buffer.alloc(SECURE_ASSET_CHUNK_BYTES).toString("base64");
+const TOO_LONG = { byteLength: 50 * SECURE_ASSET_CHUNK_BYTES, chunkCount: 50 };
+
+test.each<[string, Buffer, string, Record<string, unknown>]>([
+  ["damaged", CONTENT, "asset:download:chunk", { dataBase64: CHUNK_OF_ZEROS }],
+  ["longer than the asset", CONTENT.subarray(0, 100), "asset:download:meta", TOO_LONG],
+])(
+  "a computer gets the whole asset also where a cut has left something %s",
+  async (_, content, type, wrong) => {
+    await first.client.upload("t", CONTENT);
+    await second.client.upload("t", content);
+    const cut = link(reader, first, (value) => {
+      if (value.index === 10) queueMicrotask(cut);
+      return value.type === type ? { ...value, ...wrong } : value;
+    });
+    expect(await readInWindow(reader)).toBe("The attachment source disconnected.");
+    link(reader, second);
+    expect(content.equals((await readInWindow(reader)) as Buffer)).toBe(true);
+  },
+);
+
 test.each<[string, Record<string, unknown>]>([
   ["asset:download:meta", { chunkBytes: 16_384 }],
   ["asset:download:meta", { assetId: "other" }],

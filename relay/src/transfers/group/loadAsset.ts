@@ -9,26 +9,25 @@ import { findMissingChunk } from "./passingCopy.js";
 import { type RelayedDownload, startRelayedDownload } from "./relayedDownload.js";
 
 /** Loads an asset from another computer of the group to this one; once, however many want it. */
-export function loadAsset(assets: GroupAssets, room: RelayRoom, assetId: string): Promise<Loaded> {
-  const { loading, relayed } = assets;
-  return runOnce(loading, getAssetLockKey(room.code, assetId), () => {
-    const downloads = new Set<RelayedDownload>();
-    relayed.add(downloads);
-    return loadFromGroup(assets, room, assetId, downloads).finally(() => {
-      for (const download of downloads) download.end();
-      relayed.delete(downloads);
-    });
+export const loadAsset = (assets: GroupAssets, room: RelayRoom, assetId: string): Promise<Loaded> =>
+  runOnce(assets.loading, getAssetLockKey(room.code, assetId), async () => {
+    const startIndex = findMissingChunk(assets, room, assetId);
+    const outcome = await loadFromGroup(assets, room, assetId, startIndex);
+    // What a cut has left may be damaged, or longer than what the others have: then nothing follows on it.
+    const isMisled = outcome === "passed by" || (outcome !== "stored" && outcome.code === "not_found");
+    return startIndex > 0 && isMisled ? loadFromGroup(assets, room, assetId, 0) : outcome;
   });
-}
 
 /** The relay as a client of its own: what passes to a client is stored. */
 async function loadFromGroup(
   assets: GroupAssets,
   room: RelayRoom,
   assetId: string,
-  downloads: Set<RelayedDownload>,
+  startIndex: number,
 ): Promise<Loaded> {
-  const { relay, uploads } = assets;
+  const { relay, uploads, relayed } = assets;
+  const downloads = new Set<RelayedDownload>();
+  relayed.add(downloads);
   const requestId = createRequestId("download");
   const outcome = await new Promise<Loaded>((end) => {
     const receiver: AssetReceiver = {
@@ -47,7 +46,7 @@ async function loadFromGroup(
       type: "asset:download:start",
       requestId,
       assetId,
-      startIndex: findMissingChunk(assets, room, assetId),
+      startIndex,
       acknowledgedChunks: true,
       windowChunks: MAX_ASSET_WINDOW_CHUNKS,
       chunksAhead: MAX_ASSET_CHUNKS_AHEAD,
@@ -60,6 +59,8 @@ async function loadFromGroup(
       })
       .catch((error: unknown) => end(describeRefusal({ requestId }, error)));
   });
+  for (const download of downloads) download.end();
+  relayed.delete(downloads);
   const isStored = typeof (await findStoredAsset(relay.assetStore, room.code, assetId)) === "object";
   return outcome === "stored" && !isStored ? "passed by" : outcome;
 }

@@ -136,12 +136,16 @@ export function findContinuedStep(
   return selectionBefore?.start === caret && selectionBefore?.end === caret ? newest : undefined;
 }
 
-/** Where the last letter ends that was typed, or stood that was deleted, wherever others have written since. */
+/**
+ * Where the last letter ends that was typed, or stood that was deleted, wherever others have written since. Undefined where they
+ * have deleted it: it comes back with an undo of that, and is a word of its own.
+ */
 function findEndOfTyping(newest: OwnChange, note: NuvrelNote): number | undefined {
   const { left, selectionAfter, letter = "", isDeleted } = newest;
   if (left?.text !== note.text || !selectionAfter) return undefined;
   const { end } = selectionAfter;
-  return followStretch(left.runs, { start: isDeleted ? end : end - letter.length, end }).at(-1)?.end;
+  const last = followStretch(left.runs, { start: isDeleted ? end : end - letter.length, end }).at(-1)!;
+  return isDeleted || last.start < last.end ? last.end : undefined;
 }
 
 /** Whether a letter is more of the word that ends with the last one. The blanks behind a word are, a picture never is. */

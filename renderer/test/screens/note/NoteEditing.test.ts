@@ -122,6 +122,17 @@ it("once others' clearing is taken back, so can be every word that was typed bef
   expect(opened.note.text).toBe("");
 });
 
+it("what is typed in the place of a word that others have deleted is a step of its own, and so stays that word", () => {
+  const opened = openEditing({ text: "Buy milk" });
+  for (const letter of " and tea") opened.type(letter);
+  opened.receive(write(8, "", 8));
+  opened.type("!");
+  for (const text of ["Buy milk", "Buy milk and tea", "Buy milk and ", "Buy milk ", "Buy milk"]) {
+    opened.editing.undo();
+    expect(opened.note.text).toBe(text);
+  }
+});
+
 it("deleted words that others have brought back stay after an undo, once, with what was typed before", () => {
   for (const repeated of [0, 2]) {
     const opened = openEditing({ color: "pink", drawings: [line("line")] });

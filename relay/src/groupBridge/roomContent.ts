@@ -81,7 +81,12 @@ export function joinRoomContent(
   // What the timer has cleared is in the history.
   const cleared = unread.filter(({ id }) => isCleared([...shown.history, ...changed.history], id));
   const kept = unread.filter((note) => !cleared.includes(note)).map(({ id }) => id);
-  const renames = findRenames(kept, (id) => findNewNoteId(id, (next) => !deletedPinIds.has(next)));
+  // Where one side has both already, these are two notes.
+  const haveMet = (id: string, next: string) =>
+    [shared.room, shown].some(({ document }) => findNote(document, id) && findNote(document, next));
+  const renames = findRenames(kept, (id) =>
+    findNewNoteId(id, (next) => !deletedPinIds.has(next) && !haveMet(id, next)),
+  );
   const [group, room] = [renameSide(shown, renames), renameSide(shared.room, renames)];
   const base = shared.base && renameSide(shared.base, renames);
   const current = applyPinTombstones(group.document, deletedPinIds);

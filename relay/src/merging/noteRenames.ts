@@ -122,17 +122,19 @@ export const isUnread = (
  */
 export function findUnreadNotes(
   { autoDeletedNotes }: MergingRoom,
-  { live, pins }: LiveDocument,
+  current: LiveDocument,
   incoming: LiveDocument,
   base: LiveDocument,
   deletedPinIds: ReadonlySet<string>,
 ): NoteRenames {
+  const { live, pins } = current;
   if (pins === incoming.pins && live.id === incoming.live.id) return new Map();
   const unread = [live, ...pins].filter((note) => {
     const seen = deletedPinIds.has(note.id) && !findNote(incoming, note.id) && findNote(base, note.id);
     return seen && isUnread(note, seen, autoDeletedNotes);
   });
-  const isFree = (id: string) => !deletedPinIds.has(id) && !findNote(incoming, id);
+  // The room may have kept an earlier one in that way, and goes on with both.
+  const isFree = (id: string) => !deletedPinIds.has(id) && !findNote(incoming, id) && !findNote(current, id);
   return new Map(unread.map(({ id }) => [id, findNewNoteId(id, isFree)]));
 }
 

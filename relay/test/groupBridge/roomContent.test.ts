@@ -1,6 +1,7 @@
 import {
   createManualDeleteHistoryEntry,
   EMPTY_DOCUMENT,
+  findNewNoteId,
   findSeen,
   mergeAutoDeletedNotes,
   Runs,
@@ -86,6 +87,17 @@ test("so does one that the room has deleted without having seen what others wrot
   const join = (text: string) => joinRoomContent(write("ours", text), room, write("ours", "Milk"))!.document;
   expect(join("Milk, bread").pins.map(({ text }) => text)).toEqual(["Milk, bread"]);
   expect(join("Milk").pins).toEqual([]);
+});
+
+test("nor does it go where another note has its next id already", () => {
+  const group = write("ours", "Milk, bread");
+  const other = { ...group.document.live, id: findNewNoteId("ours", () => true), text: "Tea" };
+  const joined = joinRoomContent(
+    { ...group, document: { ...group.document, pins: [other] } },
+    write("next", "", ["ours"]),
+    write("ours", "Milk"),
+  )!;
+  expect(joined.document.pins.map(({ text }) => text).sort()).toEqual(["Milk, bread", "Tea"]);
 });
 
 test("a note that somebody began anew under its former id stays beside the one that has another by now", () => {

@@ -323,6 +323,18 @@ test("a pin in which others write while somebody deletes it stays, and only then
   expect(pinsAfter(deleted, written("Milk"))).toEqual([]);
 });
 
+test("so does one whose next id another pin has already", () => {
+  const nextId = findNewNoteId("a", () => true);
+  const room = roomOf(documentOf(note("live"), [note("a", "Milk, eggs"), note(nextId, "Bread")]));
+  const baseDocument = documentOf(note("live"), [note("a", "Milk")]);
+  const { document } = accept(room, {
+    document: documentOf(note("live")),
+    baseDocument,
+    deletedPinIds: ["a"],
+  });
+  expect(textsOf(document).sort()).toEqual(["Bread", "Milk, eggs"]);
+});
+
 test("a live note that one has cleared and another has written in is a pin, and no copy of itself", () => {
   const room = roomOf(documentOf(note("live", "Milk"), [], { version: 6 }));
   const cleared = { document: documentOf(note("next")), baseDocument: documentOf(note("live")) };

@@ -52,7 +52,7 @@ function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()
   const left = findKeptNote(host.document.pins);
   if (left) openPin(board, left.id);
   const contents = new CardContents(viewport);
-  board.findMatch = (id, query) => findMatchInCard(contents, id, query);
+  board.findMatch = (id, query) => findMatchInCard(board, contents, id, query);
   return { board, contents };
 }
 

@@ -213,10 +213,20 @@ it("what a step of the search brings into sight is marked there", async () => {
 });
 
 it("the search shows the place where a long pin has what one looks for, as one types, with Enter and when it closes", async () => {
-  const text = `${"line\n".repeat(300)}needle`;
+  const text = `${`${"W".repeat(30)}\n`.repeat(300)}needle`;
   const ranges = [{ start: text.length - 3, end: text.length, marks: { bold: true as const } }];
   const long = createPin("long", text, { richText: { version: 1, ranges, paragraphs: [] } });
-  await page.evaluate((pins) => window.board.open(pins), [long, createPin("short", "short")]);
+  // It lies so far away that nobody has seen yet how long it is.
+  const others = Array.from({ length: 10 }, (_, index) =>
+    createPin(`${index}`, "short", { updatedAt: 2000 }),
+  );
+  await page.evaluate(
+    (pins) => {
+      localStorage.clear();
+      window.board.open(pins);
+    },
+    [...others, long],
+  );
   const isSeen = () =>
     page.evaluate(() => {
       const [mark] = CSS.highlights.get("match") ?? [];

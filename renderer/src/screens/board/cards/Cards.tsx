@@ -16,11 +16,11 @@ import { useBoardScreen } from "../BoardContext.js";
 import { PinEditorInCard } from "../editor/PinEditorInCard.js";
 import { recordPinContentHeight } from "../geometry/cardSize.js";
 import type { Point } from "../geometry/zoom.js";
-import { markMatches, measureFirstMatch } from "../preview/markMatches.js";
+import { findPreview, markMatches, measureFirstMatch } from "../preview/markMatches.js";
 import type { Board } from "../state/Board.js";
 import type { BoardState } from "../state/boardState.js";
 import { selectOnlyPin } from "../state/boardState.js";
-import { cardOf } from "../state/extent.js";
+import { cardOf, reachAllPins } from "../state/extent.js";
 import { openPin } from "../state/pinActions.js";
 import { revealResult } from "../state/viewActions.js";
 import type { CardContents, PlacedCard } from "../viewport/CardContents.js";
@@ -56,10 +56,19 @@ export const focusCard = (id: string): void =>
   findCard(id)?.querySelector<HTMLElement>(":scope > button")?.focus({ preventScroll: true });
 
 /** Where a card has what is searched for; its beginning when that isn't shown. */
-export function findMatchInCard(contents: CardContents, id: string, query: string): Point {
+export function findMatchInCard(board: Board, contents: CardContents, id: string, query: string): Point {
+  const isNew = !contents.isFilled(id);
   contents.fill(id);
   const card = findCard(id);
-  const match = card && measureFirstMatch(card, query);
+  const preview = card && findPreview(card);
+  if (!preview) return { x: 0, y: 0 };
+  if (isNew) {
+    // How long it is was only estimated, and the board can't be moved beyond its pins.
+    const { sizes } = board.getState();
+    board.change({ sizes: recordPinContentHeight(sizes, board.document.pins, id, preview.offsetHeight) });
+    reachAllPins(board);
+  }
+  const match = measureFirstMatch(preview, query);
   return match ? findPointInCard(card, match.left, match.top) : { x: 0, y: 0 };
 }
 

@@ -101,10 +101,11 @@ function* listMatchesIn(preview: Element, query: string): Generator<StaticRange 
   }
 }
 
-/** Where the first match in a card stands in the window, or would; null where the card shows none. */
-export function measureFirstMatch(card: Element, query: string): DOMRect | null {
-  const preview = card.querySelector(`.${styles.text}`);
-  if (!preview) return null;
+/** The text that a card shows; null before it has its content. */
+export const findPreview = (card: Element): HTMLElement | null => card.querySelector(`.${styles.text}`);
+
+/** Where the first match in such a text stands in the window, or would; null without any. */
+export function measureFirstMatch(preview: Element, query: string): DOMRect | null {
   for (const match of listMatchesIn(preview, query)) {
     if (!match) continue;
     const range = document.createRange();

@@ -1,4 +1,9 @@
-import { createManualDeleteHistoryEntry, MAX_SYNC_PINS, type NuvrelNote } from "@vantorel/protocol";
+import {
+  createManualDeleteHistoryEntry,
+  MAX_SYNC_PINS,
+  type NuvrelNote,
+  newNoteIds,
+} from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { movePins } from "../../../src/screens/board/cards/dragging.js";
 import { keepFirstLayout } from "../../../src/screens/board/state/arrivals.js";
@@ -275,6 +280,15 @@ test.each(["a", ""])(
     }
   },
 );
+
+test("a deleted pin comes back also where another one has had its next id all along", () => {
+  const nextId = newNoteIds("a").next().value;
+  const { board, receive, textsOf } = openTestBoard([createPin("a", "milk"), createPin(nextId, "bread")]);
+  deletePins(board, ["a"]);
+  receive((pins) => [...pins, createPin("new", "tea")]);
+  undoBoardChange(board);
+  expect(textsOf()).toEqual(["bread", "milk", "tea"]);
+});
 
 test("after a pin was restored by hand, the next undo takes back what was done before that pin", () => {
   const { board, room, textsOf } = open("a", "b");

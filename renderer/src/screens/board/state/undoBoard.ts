@@ -55,14 +55,15 @@ function findStep(board: Board, stack: Stack, side: 0 | 1): BoardStep | undefine
  * their deletion brings no second one.
  */
 export function keepWrittenPins(board: Board): void {
-  if (board.document.pins.every(({ id }) => board.knownPinIds.has(id))) return;
+  const arrived = board.document.pins.filter(({ id }) => !board.knownPinIds.has(id)).map(({ id }) => id);
+  if (arrived.length === 0) return;
   const names = new Map<string, string>();
   const positions = new Map(board.getState().positions);
   const deletions = board.history.done.filter(({ isDeletion }) => isDeletion);
   for (const { id, place, note } of deletions.flatMap(({ pins }) => pins)) {
     if (note?.[1] !== null || board.findPin(id)) continue;
     const next = newNoteIds(id).next().value;
-    if (!board.findPin(next)) continue;
+    if (!arrived.includes(next)) continue;
     names.set(id, next);
     const [{ position }] = place;
     if (position && !positions.has(next)) positions.set(next, position);

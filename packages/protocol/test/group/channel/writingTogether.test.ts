@@ -609,6 +609,34 @@ test("of two who format the same word at once, each changes only the settings th
     expect(node.view.document.live.richText?.ranges).toEqual([{ ...WORD, marks: { color: "red" } }]);
 });
 
+test("what one makes plain stays plain while another types also in a pin that has stayed under another id", async () => {
+  const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
+  const links = [one.connect(two)[0]];
+  await one.format((text, known) => setRichTextMarks(text, known, WORD, { bold: true }));
+  await settle(10);
+  links[0]!.close();
+  await one.delete("live");
+  await two.typeLive((text) => `${text}, tea`);
+  links.push(one.connect(two)[0]);
+  await settle(10);
+  links[1]!.close();
+  const { id } = one.room.document.pins[0]!;
+  await one.edit((document) => ({
+    ...document,
+    pins: document.pins.map((pin) => ({
+      ...pin,
+      richText: setRichTextMarks(pin.text, pin.richText, { start: 0, end: pin.text.length }, { bold: false }),
+    })),
+  }));
+  await two.type(id, (text) => `${text}!`);
+  one.connect(two);
+  await settle(10);
+  for (const { node } of [one, two])
+    expect(node.view.document.pins.map(({ text, richText }) => [text, richText?.ranges ?? []])).toEqual([
+      ["Milk, tea!", []],
+    ]);
+});
+
 test("a live note that somebody deletes without having seen what others wrote there stays as a pin", async () => {
   const [one, two] = createDesktops(2, "Milk") as [Desktop, Desktop];
   one.connect(two);

@@ -241,8 +241,8 @@ function isClearedByTimer(
 /** Its text, to go on in another note. */
 const takeText = (note: ReplicatedNote): LetteredText => takeLetters(joinContent(note).joined);
 
-const takeLetters = ({ value, letters }: LetteredText): LetteredText => ({
-  value,
+const takeLetters = ({ letters, ...text }: LetteredText): LetteredText => ({
+  ...text,
   letters: { ...letters, ground: "", seen: findSeen(letters.runs) },
 });
 

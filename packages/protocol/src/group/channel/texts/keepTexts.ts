@@ -220,11 +220,8 @@ export function continueClearedNote(
   const { autoClearDeadline } = timer.value;
   if (hasSeen(cleared.clock, timer) || (autoClearDeadline !== null && autoClearDeadline <= now)) return;
   if (!isClearedByTimer(cleared, live.id)) return;
-  const former = takeText(note);
-  const nextId = findSavedId(writer, former) ?? findNextLiveId(writer.document, groupId);
-  const next = entryOf(writer.document.notes, nextId);
-  const joined = next ? goOnIn(joinContent(next).joined, former) : former;
-  if (joined) writer.continueNote(live, nextId, joined);
+  const { joined } = joinContent(note);
+  goOnWith(writer, live, joined, findSavedId(writer, joined) ?? findNextLiveId(writer.document, groupId));
 }
 
 /** Also where somebody has restored the note since, or deleted it from the history. */
@@ -238,9 +235,7 @@ function isClearedByTimer(
   return allHistory(history).some(isClearing) || deletedHistoryIds.some((id) => id.startsWith(prefix));
 }
 
-/** Its text, to go on in another note. */
-const takeText = (note: ReplicatedNote): LetteredText => takeLetters(joinContent(note).joined);
-
+/** A text, to go on in another note. */
 const takeLetters = ({ letters, ...text }: LetteredText): LetteredText => ({
   ...text,
   letters: { ...letters, ground: "", seen: findSeen(letters.runs) },
@@ -249,6 +244,14 @@ const takeLetters = ({ letters, ...text }: LetteredText): LetteredText => ({
 /** A text with what was written in another note that it goes on from. */
 const goOnIn = (present: LetteredText, written: LetteredText): LetteredText | null =>
   joinVersions(present, { ...written, letters: { ...written.letters, ground: present.letters.ground } });
+
+/** Goes on with a note that is gone in the one of that id. False where that has no space for both. */
+function goOnWith(writer: DocumentWriter, former: NuvrelNote, written: LetteredText, id: string): boolean {
+  const note = entryOf(writer.document.notes, id);
+  const text = note ? goOnIn(joinContent(note).joined, written) : takeLetters(written);
+  if (text) writer.continueNote(former, id, text);
+  return text !== null;
+}
 
 /**
  * A timer that hadn't heard that somebody has saved the live note has cleared it: the pin stays, under the next id that every
@@ -274,7 +277,7 @@ export function keepSavedNotes(
     const restored = pins.filter(({ createdAt }) => createdAt === pin.createdAt);
     if (restored.length > 0 && !addsContent(pin, restored)) continue;
     if (pins.length >= MAX_SYNC_PINS) writer.addHistory(pin);
-    else writer.continueNote(pin, id, takeText(known));
+    else goOnWith(writer, pin, joinContent(known).joined, id);
   }
 }
 
@@ -343,8 +346,7 @@ export function joinSamePins(writer: DocumentWriter, sides: readonly [State, Sta
     const [first, last] = [noteVariants(id, note).at(-1)!, noteVariants(otherId, other).at(-1)!];
     const [present, written] = [joinContent(note).joined, joinContent(other).joined];
     if (haveSameLetters(written, note)) {
-      const joined = goOnIn(present, written);
-      if (joined) writer.continueNote(last, id, joined);
+      goOnWith(writer, last, written, id);
       continue;
     }
     // Whoever has had both of two notes knows that they are two.
@@ -458,10 +460,7 @@ function keepPin(writer: DocumentWriter, pin: NuvrelNote, written: LetteredText)
   if (!addsContent(pin, archived)) return;
   const deleted = idSet(deletedPinIds);
   const id = findSavedId(writer, written) ?? findNewNoteId(pin.id, (other) => !deleted.has(other));
-  const next = entryOf(writer.document.notes, id);
-  const text = next ? goOnIn(joinContent(next).joined, written) : takeLetters(written);
-  if (text) writer.continueNote(pin, id, text);
-  else writer.addHistory(pin);
+  if (!goOnWith(writer, pin, written, id)) writer.addHistory(pin);
 }
 
 /**

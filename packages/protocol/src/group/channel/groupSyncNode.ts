@@ -40,14 +40,12 @@ import { freezeDeep } from "./replica/freezeDeep.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
 import {
   continueClearedNote,
-  findShown,
   joinContinuedNotes,
   joinSamePins,
-  joinWrittenTexts,
   keepSavedNotes,
-  keepUnreadTexts,
   keepUnseenNotes,
-} from "./texts/keepTexts.js";
+} from "./texts/keepNotes.js";
+import { findShown, joinWrittenTexts, keepUnreadTexts } from "./texts/keepTexts.js";
 
 /** Nothing that people have to read: it comes about by itself. */
 const WAITS_FOR_ROOM = "waits for room in the group";

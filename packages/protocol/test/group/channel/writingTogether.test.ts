@@ -10,9 +10,9 @@ import { joinVersions } from "../../../src/group/channel/texts/joinVersions.js";
 import {
   continueClearedNote,
   joinSamePins,
-  joinWrittenTexts,
   keepSavedNotes,
-} from "../../../src/group/channel/texts/keepTexts.js";
+} from "../../../src/group/channel/texts/keepNotes.js";
+import { joinWrittenTexts } from "../../../src/group/channel/texts/keepTexts.js";
 import { noteOrigin } from "../../../src/group/document/identities.js";
 import {
   createGroupDocumentReplica,

@@ -7,8 +7,9 @@ import { hasSeenLetters, haveSameGround, joinLetterRuns, type Letters } from "..
 import { canonicalJson } from "../../../values/canonicalJson.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import type { NoteContent } from "../../document/notes.js";
+import type { ReplicatedNote } from "../../records.js";
 import { findFormerText, joinFormatted } from "./formatting.js";
-import type { LetteredText } from "./letteredText.js";
+import { type LetteredText, readVersion } from "./letteredText.js";
 
 export const isEmptyText = ({ text, attachments }: NoteContent): boolean =>
   text === "" && attachments.length === 0;
@@ -66,6 +67,30 @@ export function compareTexts({ value: one }: LetteredText, { value: other }: Let
   if (one.text !== other.text) return one.text < other.text ? -1 : 1;
   const [left, right] = [canonicalJson(one), canonicalJson(other)];
   return left === right ? 0 : left < right ? -1 : 1;
+}
+
+/** A text with those of the others in it, and the versions that can't be joined. */
+export function joinAll(
+  first: LetteredText,
+  others: readonly LetteredText[],
+): { joined: LetteredText; apart: LetteredText[] } {
+  let joined = first;
+  const apart: LetteredText[] = [];
+  for (const text of others) {
+    const next = joinVersions(joined, text);
+    if (next) joined = next;
+    else apart.push(text);
+  }
+  return { joined, apart };
+}
+
+/**
+ * All that people have written in a note. Of texts that can't be joined, one stays there. Their numbers mustn't tell which: they
+ * change with each write, and computers would go on writing each other's for ever.
+ */
+export function joinContent({ content, origin }: ReplicatedNote) {
+  const [first, ...others] = content.map((version) => readVersion(version, origin)).sort(compareTexts);
+  return joinAll(first!, others);
 }
 
 /** The same for two notes: the text that they make together, with its letters. */

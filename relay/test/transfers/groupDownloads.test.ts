@@ -1,6 +1,7 @@
 import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { setImmediate } from "node:timers/promises";
+import { setImmediate, setTimeout } from "node:timers/promises";
+import { realFileSystem } from "@vantorel/files";
 import { countAssetChunks, SECURE_ASSET_CHUNK_BYTES } from "@vantorel/protocol";
 import type { GroupPeerConnection } from "@vantorel/protocol/v2";
 import { temporaryFolder } from "@vantorel/testing";
@@ -285,6 +286,27 @@ test("what a computer loads for itself goes on after a cut where it was, also wh
   sent.length = 0;
   expect(CONTENT.equals((await readInWindow(reader)) as Buffer)).toBe(true);
   expect(sent[0]).toBeGreaterThan(5);
+});
+
+test("who asks again right after a cut gets the rest, though the disk is still busy with what came before", async () => {
+  await first.client.upload("t", CONTENT);
+  const cut = link(reader, first);
+  reader.relay.assetStore.fileSystem = {
+    ...realFileSystem,
+    async open(...place) {
+      const file = await realFileSystem.open(...place);
+      const { writeFile } = file;
+      file.writeFile = async (...content) => {
+        cut();
+        await setTimeout(20);
+        await writeFile.apply(file, content);
+      };
+      return file;
+    },
+  };
+  expect(await readInWindow(reader)).toBe("The attachment source disconnected.");
+  link(reader, first);
+  expect(CONTENT.equals((await readInWindow(reader)) as Buffer)).toBe(true);
 });
 
 const CHUNK_OF_ZEROS = Buffer.alloc(SECURE_ASSET_CHUNK_BYTES).toString("base64");

@@ -43,6 +43,8 @@ export class PassingCopy {
         await appendSecureAssetChunk(uploads, upload, message);
       if (message.type === "asset:download:complete")
         announceAsset(this.assets, this.room, await finishSecureAssetUpload(uploads, upload, this.#sha256));
+      // Whoever hears of it may go on with the copy at once.
+      if (message.type === "asset:transfer:error") await this.end();
     } catch {
       await this.end();
     }

@@ -112,7 +112,7 @@ export class RelayedDownload {
     void this.#passing.run(async () => {
       if (this.#isEnded) return;
       await this.#copy.take(message);
-      if (message.type === "asset:download:complete") this.end();
+      if (message.type === "asset:download:complete" || message.type === "asset:transfer:error") this.end();
       this.receiver.send(message);
     });
   }
@@ -156,10 +156,9 @@ export class RelayedDownload {
     const next = await findAssetSource(this.assets, this.room, this.message.assetId, this.#tried);
     if (this.#isEnded) return;
     if (next) return this.begin(next);
-    this.end();
     const { requestId } = this.message;
     const transferId = this.#meta?.transferId;
-    this.receiver.send({ type: "asset:transfer:error", requestId, transferId, code, message });
+    this.#pass({ type: "asset:transfer:error", requestId, transferId, code, message });
   }
 
   #receive(source: Source, reply: Record<string, unknown>): void {

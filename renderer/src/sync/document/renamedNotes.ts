@@ -36,14 +36,16 @@ export function findRenamedNotes(
   const renamed = new Map<string, string>();
   if (isLiveNoteContinued(known, newer)) renamed.set(known.live.id, newer.live.id);
   const mappings = groupIds.map(leavingMapping);
+  const before = new Set(listNotes(known).map(({ id }) => id));
   const present = new Set(listNotes(newer).map(({ id }) => id));
-  for (const { id } of listNotes(known)) {
+  for (const id of before) {
     if (present.has(id)) continue;
     const ids = [
       ...mappings.map((mapping) => mapGroupDocumentImportedId(mapping, id)),
       ...(renamed.has(id) ? [] : [newNoteIds(id).next().value]),
     ];
-    const newId = ids.find((candidate) => present.has(candidate));
+    // One that was there before is another note.
+    const newId = ids.find((candidate) => present.has(candidate) && !before.has(candidate));
     if (newId !== undefined) renamed.set(id, newId);
   }
   return renamed.size > 0 ? renamed : NO_RENAMES;

@@ -1,4 +1,4 @@
-import { createManualDeleteHistoryEntry, type PairingGroupState } from "@vantorel/protocol";
+import { createManualDeleteHistoryEntry, newNoteIds, type PairingGroupState } from "@vantorel/protocol";
 import { mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import { beforeEach, expect, test, vi } from "vitest";
 import { writeDocumentJournal } from "../../../src/storage/journalRecord.js";
@@ -85,6 +85,15 @@ test("a saved note that somebody deletes soon after its last letter stays delete
   saveThenDelete(() => window.session.operations.setEditing(false));
   expect(window.state.isWriting).toBe(true);
   expect(window.state.document).toMatchObject({ active: { id: "next" }, pins: [] });
+});
+
+test("whoever is writing in a pin that somebody deletes doesn't go on in another one that has its next id", () => {
+  const nextId = newNoteIds("pin").next().value;
+  const pins = [...before.pins, note(nextId, "Tea")];
+  window.update({ ...before, pins, version: 6 }, { updatedBy: "phone" });
+  const deletion = { updatedBy: "phone", deletedPinIds: ["pin"] };
+  window.update({ ...before, pins: pins.slice(1), version: 7 }, deletion);
+  expect(window.state.renamedNotes.has("pin")).toBe(false);
 });
 
 test("a sentence ends five seconds after its last letter, also for who leaves the text in between", () => {

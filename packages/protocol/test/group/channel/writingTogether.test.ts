@@ -172,6 +172,7 @@ const NOTHING: Letters = { ground: "", runs: Runs.of([]), seen: new Map() };
 const begin = (text: string, name: string, letters = NOTHING) => ({
   value: { text, attachments: [] },
   letters: writeLetters(letters, [{ start: 0, end: 0, nextStart: 0, nextEnd: text.length }], name),
+  formatted: {},
 });
 
 test("what two begin in an empty note is one text, also when only one of them knew that it was there", () => {
@@ -191,6 +192,7 @@ test("letters that two computers have in another order come to one, whoever join
       runs: first.letters.runs.concat(last.letters.runs),
       seen: new Map([...one.letters.seen, ...two.letters.seen]),
     },
+    formatted: {},
   });
   const [left, right] = [stand(one, two), stand(two, one)];
   expect(joinVersions(left, right)?.value).toEqual(joinVersions(right, left)?.value);
@@ -208,7 +210,7 @@ test("of a text that has the same blank twice, as after others have moved a word
     ]);
     const change = { start: at, end: at, nextStart: at, nextEnd: at + 1 };
     const letters = writeLetters({ ground: "", runs, seen: findSeen(runs) }, [change], name);
-    return { value: { text, attachments: [] }, letters };
+    return { value: { text, attachments: [] }, letters, formatted: {} };
   };
   const one = write("Milk 2Eggs Rice", 5, "2 one");
   const two = write("Milk Eggs Rice!", 14, "2 two");
@@ -231,6 +233,7 @@ test("who goes on with a word under another name stays with it, though somebody 
   const whole = {
     value: { text: "Tea", attachments: [] },
     letters: writeLetters(word.letters, [place], "3 one"),
+    formatted: {},
   };
   const other = joinVersions(word, begin("Eggs", "2 two"))!;
   expect(other.value.text).toBe("T Eggs");
@@ -607,6 +610,21 @@ test("of two who format the same word at once, each changes only the settings th
   await settle(10);
   for (const { node } of desktops)
     expect(node.view.document.live.richText?.ranges).toEqual([{ ...WORD, marks: { color: "red" } }]);
+});
+
+test("what was bold before there was a group, and one makes plain, stays plain while another types", async () => {
+  const richText = setRichTextMarks("Milk", undefined, WORD, { bold: true });
+  const document = documentOf(emptyNote("live", { text: "Milk", richText }));
+  const desktops = createGroupStates(2, document).map((state, index) => new Desktop(index, state));
+  const [one, two] = desktops as [Desktop, Desktop];
+  await one.format((text, known) => setRichTextMarks(text, known, WORD, { bold: false }));
+  await two.typeLive((text) => `${text}!`);
+  one.connect(two);
+  await settle(10);
+  for (const { node } of desktops) {
+    const { text, richText } = node.view.document.live;
+    expect([text, richText]).toEqual(["Milk!", undefined]);
+  }
 });
 
 test("what one makes plain stays plain while another types also in a pin that has stayed under another id", async () => {

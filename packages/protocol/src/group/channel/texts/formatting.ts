@@ -25,18 +25,14 @@ function pick({ text, richText }: FormattedText, settings: readonly Setting[]): 
   return { text, richText: { version: 1, ranges, paragraphs } };
 }
 
-/**
- * Whose formatting is in a text that somebody has changed. What came from a computer that doesn't tell counts as his: others may
- * not have seen it.
- */
+/** Whose formatting is in a text that somebody has changed. */
 export function followFormatted(
   before: LetteredText,
-  after: LetteredText,
+  after: Omit<LetteredText, "formatted">,
   { actor, counter }: Dot,
 ): CausalClock {
-  const { formatted = {} } = before;
+  const { formatted } = before;
   if (!before.value.richText && !after.value.richText) return formatted;
-  if (!before.formatted) return joinClocks(formatted, { [actor]: counter });
   const common = findCommonLetters(before.letters, after.letters);
   const [was, is] = [
     cutOut(before.value, common),
@@ -55,9 +51,6 @@ export function followFormatted(
     Object.fromEntries(changed.map((setting) => [nameOf(setting, actor), counter])),
   );
 }
-
-export const joinFormatted = (current: LetteredText, incoming: LetteredText): CausalClock | undefined =>
-  current.formatted && incoming.formatted && joinClocks(current.formatted, incoming.formatted);
 
 /**
  * What two texts have in common, as it was formatted before. Of each setting, who has seen all that the other one has done has
@@ -88,8 +81,6 @@ export function findFormerText(
 }
 
 const hasSeenFormatted = ({ formatted }: LetteredText, other: LetteredText, setting: Setting): boolean =>
-  formatted !== undefined &&
-  other.formatted !== undefined &&
   Object.entries(other.formatted).every(
     ([actor, counter]) =>
       SETTINGS.some((another) => another !== setting && actor.startsWith(nameOf(another, ""))) ||

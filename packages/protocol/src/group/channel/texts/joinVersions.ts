@@ -7,8 +7,9 @@ import { hasSeenLetters, haveSameGround, joinLetterRuns, type Letters } from "..
 import { canonicalJson } from "../../../values/canonicalJson.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import type { NoteContent } from "../../document/notes.js";
+import { joinClocks } from "../../document/registers.js";
 import type { ReplicatedNote } from "../../records.js";
-import { findFormerText, joinFormatted } from "./formatting.js";
+import { findFormerText } from "./formatting.js";
 import { type LetteredText, readVersion } from "./letteredText.js";
 
 export const isEmptyText = ({ text, attachments }: NoteContent): boolean =>
@@ -57,7 +58,7 @@ export function joinVersions(one: LetteredText, other: LetteredText): LetteredTe
     joined && {
       value: joined.bundle,
       letters: joinLetterRuns(joined.kept, current.letters, incoming.letters),
-      formatted: joinFormatted(current, incoming),
+      formatted: joinClocks(current.formatted, incoming.formatted),
     }
   );
 }
@@ -99,8 +100,8 @@ export function joinNoteVersions(
   [incoming, theirs]: readonly [NuvrelNote, Letters],
 ): { bundle: NoteTextBundle; letters: Letters } | null {
   const joined = joinVersions(
-    { value: noteTextBundle(current), letters: ours },
-    { value: noteTextBundle(incoming), letters: theirs },
+    { value: noteTextBundle(current), letters: ours, formatted: {} },
+    { value: noteTextBundle(incoming), letters: theirs, formatted: {} },
   );
   return joined && { bundle: noteTextBundle(noteOf(joined.value)), letters: joined.letters };
 }

@@ -9,8 +9,8 @@ import type { TextVersion } from "../../records.js";
 export interface LetteredText {
   readonly value: NoteContent;
   readonly letters: Letters;
-  /** Of each computer, the last version in here that has formatted letters anew. Missing where nobody can tell. */
-  readonly formatted?: CausalClock | undefined;
+  /** Of each computer, the last version in here that has formatted letters anew. */
+  readonly formatted: CausalClock;
 }
 
 export const EMPTY_TEXT: LetteredText = {
@@ -19,6 +19,7 @@ export const EMPTY_TEXT: LetteredText = {
   formatted: {},
 };
 
+/** What a version doesn't tell of its formatting counts as its author's, as in a text from before the group. */
 export function readVersion(version: TextVersion, origin: string): LetteredText {
   const formatted: unknown = version.letters?.formatted;
   // A peer's record may make no sense.
@@ -26,6 +27,6 @@ export function readVersion(version: TextVersion, origin: string): LetteredText 
   return {
     value: version.value,
     letters: readLetters(version, origin),
-    ...(isClock && { formatted: formatted as CausalClock }),
+    formatted: isClock ? (formatted as CausalClock) : { [version.actor]: version.counter },
   };
 }

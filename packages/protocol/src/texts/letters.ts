@@ -127,11 +127,11 @@ export function withLetters<Version extends StoredText>(
   version: Version,
   origin: string,
   letters: Letters,
-  formatted: TextLetters["formatted"],
+  formatted: NonNullable<TextLetters["formatted"]>,
 ): Version {
   const stored = storeLetters(letters, version.actor, origin);
   if (!stored) return version;
-  const lettered = { ...version, letters: { ...stored, ...(formatted && { formatted }) } };
+  const lettered = { ...version, letters: { ...stored, formatted } };
   readBefore.set(lettered, letters);
   return lettered;
 }

@@ -8,7 +8,7 @@ test.each(["c0ffee", "123456"])(
     const version = { actor: "actor:one", counter: 7, value: { text: "Tea" } };
     const told = { ground: "", authors: ["6 actor:one"], seen: [0, -1, 1], runs: [0, 0, 1, 2, 0, 2] };
     const { runs } = readLetters({ ...version, letters: told }, cleared);
-    const moved = withLetters(version, next, { ground: "", runs, seen: findSeen(runs) }, undefined);
+    const moved = withLetters(version, next, { ground: "", runs, seen: findSeen(runs) }, {});
     expect([...readLetters(structuredClone(moved), next).runs]).toEqual([...runs]);
   },
 );

@@ -181,6 +181,17 @@ test("a pin that was deleted without a connection stays while another writes in 
   expectEverywhere(["plan!"]);
 });
 
+test("two who think in an open pin that somebody deletes both write on in it", async () => {
+  await pinOnDesk("plan");
+  for (const { board } of [desk, laptop]) board.change(openPinInPlace(board.document.pins[0]!.id));
+  phone.client!.edit((document) => ({ ...document, pins: [] }));
+  await comeToRest();
+  expect(phone.client!.document.pins).toEqual([]);
+  for (const [index, board] of [desk, laptop].entries()) board.write("plan", (text) => `${text} ${index}`);
+  await comeToRest();
+  expectEverywhere(["plan 0", "plan 1"]);
+});
+
 test.each([
   ["", false],
   [" without a connection", true],

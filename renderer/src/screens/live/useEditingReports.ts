@@ -1,6 +1,8 @@
 import { deepEqual, type TextSelection } from "@vantorel/protocol";
 import { useEffect, useMemo, useRef } from "react";
-import { TYPING_MS } from "../../sync/session/operations.js";
+
+/** Milliseconds after the last key in which the others still see someone writing. */
+const EDITING_ENDS_AFTER = 700;
 
 export type ReportEditing = (isEditing: boolean, selection?: TextSelection, noteId?: string) => void;
 
@@ -21,7 +23,7 @@ export function useEditingReports(report: ReportEditing) {
       told.current = { selection, noteId };
       latest.current(true, selection, noteId);
       window.clearTimeout(timer.current);
-      timer.current = window.setTimeout(stop, TYPING_MS);
+      timer.current = window.setTimeout(stop, EDITING_ENDS_AFTER);
     };
     return {
       writing,

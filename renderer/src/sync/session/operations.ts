@@ -22,9 +22,7 @@ import {
 import { archive, changeDocuments, changeHistory } from "./changes.js";
 import { type SessionContext, send } from "./context.js";
 
-/** After the last letter, somebody is in the middle of a word for so long, and others see him write. */
-export const TYPING_MS = 700;
-/** And in the middle of a sentence. */
+/** Milliseconds after the last letter in which somebody is in the middle of a sentence. */
 const STILL_WRITING_MS = 5000;
 
 /** The user's change. A whole document was made from what the screens show; a function gets the current one. */

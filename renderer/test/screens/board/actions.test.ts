@@ -430,16 +430,37 @@ test("however much is moved, what was written last is taken back by itself, and 
   expect(textsOf()).toEqual(["b", "original"]);
 });
 
-test("what was written in a pin that somebody deletes meanwhile is in the history, once", () => {
-  const { board, room, receive } = open("a", "b");
+test("who thinks in an open pin that somebody deletes writes on in it, where it lay, and takes that back", () => {
+  const { board, room, receive, follow, textsOf, placeOf } = open("a", "b");
+  createNewPin(board, Date.now() - 60_000);
+  const blank = board.findPin(board.getState().editing)!;
+  const place = placeOf("");
+  receive((pins) => pins.filter(({ id }) => id !== blank.id));
+  expect(textsOf()).toEqual(["a", "b"]);
+  expect(board.findPin(board.getState().editing)).toEqual(blank);
+
+  const letter = writeInPin(board, { ...blank, text: "T" }, blank)!;
+  follow();
+  writeInPin(board, { ...letter, text: "To do" }, letter);
+  follow();
+  expect(textsOf()).toEqual(["To do", "a", "b"]);
+  expect(placeOf("To do")).toEqual(place);
+  expect(board.getState().editing).toBe(room.document.pins[0]!.id);
+  undoBoardChange(board);
+  follow();
+  expect(textsOf()).toEqual(["T", "a", "b"]);
+});
+
+test("what was written in a pin that somebody deletes is in the history, once, and the pin is gone when it is closed", () => {
+  const { board, room, receive, follow } = open("a", "b");
   board.change(openPinInPlace("id of a"));
-  const pin = board.findPin("id of a")!;
-  // A second after the last letter, nobody is in the middle of a word.
-  writeInPin(board, { ...pin, text: "a written here", updatedAt: Date.now() - 1000 }, pin);
+  write(board, "id of a", (text) => `${text} written here`);
   receive((pins) => pins.slice(1));
+  follow();
   expect(room.document.pins.map(({ text }) => text)).toEqual(["b"]);
   expect(room.history.map(({ note }) => note.text)).toEqual(["a written here"]);
-  expect(board.getState()).toMatchObject({ editing: null, selection: [] });
+  board.change(NOTHING_SELECTED);
+  expect(board.document).toBe(room.document);
 
   board.change(openPinInPlace("id of b"));
   const written = write(board, "id of b", (text) => `${text}!`)!;

@@ -312,7 +312,7 @@ it("who chooses a tool of the open pin by keyboard writes on in its text", async
   await expect.poll(texts).toContain("Soup first line!?");
 });
 
-it("who is writing in a pin that others delete goes on in it, where it lay", async () => {
+it("who is writing in a pin that others delete goes on in it, where it lay, and so does a word that is being composed", async () => {
   await openSoup();
   const place = await boxOf("Soup");
   await page.keyboard.type(" and brd");
@@ -328,19 +328,18 @@ it("who is writing in a pin that others delete goes on in it, where it lay", asy
   await page.keyboard.type("ea");
   expect(await texts()).toContain("Soup first line and bread");
   expect(await boxOf("Soup")).toEqual(place);
-});
 
-it("a word that is being composed in a pin when others delete it is in the history with the pin", async () => {
-  await openSoup();
   const devTools = await page.context().newCDPSession(page);
   await devTools.send("Input.imeSetComposition", { text: "なべ", selectionStart: 2, selectionEnd: 2 });
-  const history = await page.evaluate(() => {
-    const { room, receive } = window.board;
-    room.host.archiveDeletedNotes(room.document.pins.filter(({ id }) => id === "Soup"));
-    receive((document) => ({ ...document, pins: document.pins.filter(({ id }) => id !== "Soup") }));
-    return room.history.map(({ note }) => note.text);
-  });
-  expect(history).toEqual(["Soup first lineなべ"]);
+  await page.evaluate(() =>
+    window.board.receive((document) => ({
+      ...document,
+      pins: document.pins.filter(({ text }) => !text.startsWith("Soup")),
+    })),
+  );
+  await devTools.send("Input.insertText", { text: "なべ" });
+  await page.keyboard.type("!");
+  expect(await texts()).toContain("Soup first line and breaなべ!d");
 });
 
 it("a deleted pin that was only drawn can be told from others in the history", async () => {

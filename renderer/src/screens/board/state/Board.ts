@@ -1,5 +1,11 @@
-import { composeRenames, createId, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
-import { TYPING_MS } from "../../../sync/session/operations.js";
+import {
+  composeRenames,
+  createId,
+  findNote,
+  type LiveDocument,
+  type NuvrelNote,
+  renameNotes,
+} from "@vantorel/protocol";
 import type { PinPositions, Size } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { resolvePinBoardPositions } from "../geometry/effectivePositions.js";
@@ -26,7 +32,9 @@ export class Board {
   #state: BoardState;
   #host: BoardHost;
   /** The newest one: the session's own reaches the screen a moment later. */
-  #document: LiveDocument;
+  #shared: LiveDocument;
+  /** The open pin where others have deleted it: it stays until it is closed, and comes back with the next letter. */
+  #deleted: NuvrelNote | null = null;
   readonly #listeners = new Set<() => void>();
   history: BoardHistory = EMPTY_BOARD_HISTORY;
   /** Pins that the board has seen; others have just arrived. */
@@ -34,8 +42,6 @@ export class Board {
   hasSeenFirstSync = false;
   /** The open pin as it was last written here; null while nothing was. */
   written: NuvrelNote | null = null;
-  /** The same pin where others have deleted it and the user goes on in it, until the session has heard of that. */
-  continued: NuvrelNote | null = null;
   /** Where a pin's card has what is searched for, in board units; told by the screen. */
   findMatch: (id: string, query: string) => Point = () => ({ x: 0, y: 0 });
   /** Former ids of pins, with the present ones. */
@@ -52,7 +58,7 @@ export class Board {
     readonly records: RecordKeeper,
   ) {
     this.#host = host;
-    this.#document = host.document;
+    this.#shared = host.document;
     this.#toldNames = this.renamedNotes = host.renamedNotes ?? new Map();
     this.#state = openBoardState(layout);
     const ids = host.document.pins.map(({ id }) => id);
@@ -64,8 +70,14 @@ export class Board {
     return this.#host;
   }
 
+  /** What all have, with the open pin also where others have deleted that. */
   get document(): LiveDocument {
-    return this.#document;
+    return this.#deleted ? this.#addPin(this.#shared, this.#deleted) : this.#shared;
+  }
+
+  /** The open pin, where others have deleted it. */
+  get deletedPin(): NuvrelNote | null {
+    return this.#deleted;
   }
 
   readonly getState = (): BoardState => this.#state;
@@ -80,7 +92,7 @@ export class Board {
     const names = Object.keys(changed) as (keyof BoardState)[];
     if (names.every((name) => changed[name] === before[name])) return;
     this.#state = { ...before, ...changed };
-    if (this.#state.editing !== before.editing) this.written = null;
+    if (this.#state.editing !== before.editing) this.written = this.#deleted = null;
     const isMoved = (["positions", "sizes", "order", "isManual"] as const).some(
       (name) => this.#state[name] !== before[name],
     );
@@ -90,24 +102,27 @@ export class Board {
 
   /** Takes over what the session shows now. */
   receive(host: BoardHost): void {
-    const isNew = host.document.pins !== this.#document.pins;
+    const { pins } = this.document;
     if (host.renamedNotes) this.#followNames(host.renamedNotes);
     this.#host = host;
-    this.#document = host.document;
-    this.#goOnWriting();
-    if (isNew) this.records.note(this.#listRecords);
+    this.#hear(host.document);
+    if (pins !== this.document.pins) this.records.note(this.#listRecords);
   }
 
-  /** The rest of a word needs a place: a pin that somebody has deleted goes on under an id that nobody has. */
-  #goOnWriting(): void {
-    const findDeleted = () => (this.written && !this.findPin(this.written.id) ? this.written : null);
-    if (!findDeleted()) return;
-    this.catchUp(); // the screen may be behind what was just written
-    const deleted = findDeleted();
-    if (!deleted || Date.now() - deleted.updatedAt >= TYPING_MS) return;
-    this.#rename(new Map([[deleted.id, createId("note")]]));
-    this.continued = this.written!;
-    this.showPin(this.continued);
+  /** Takes over what others have done. Whoever has a pin open may write on in it at any moment, however long he thinks. */
+  #hear(document: LiveDocument): void {
+    const open = this.findPin(this.#state.editing);
+    this.#shared = document;
+    this.#deleted = open && !findNote(document, open.id) ? open : null;
+  }
+
+  /** The open pin is there for all again, under an id that nobody has. False when the session refused it. */
+  bringBackDeletedPin(): boolean {
+    this.#rename(new Map([[this.#deleted!.id, createId("note")]]));
+    const pin = this.#deleted!;
+    const isBack = this.setDocument((document) => this.#addPin(document, pin));
+    if (isBack) this.#deleted = null;
+    return isBack;
   }
 
   #followNames(names: ReadonlyMap<string, string>): void {
@@ -118,12 +133,14 @@ export class Board {
 
   #rename(names: ReadonlyMap<string, string>): void {
     const nameOf = (id: string) => names.get(id) ?? id;
-    const { written } = this;
+    const rename = (note: NuvrelNote | null) => note && { ...note, id: nameOf(note.id) };
     this.renamedNotes = composeRenames(this.renamedNotes, names);
     this.#state = renameInState(this.#state, names);
     this.history = renamePins(this.history, names);
     this.knownPinIds = new Set([...this.knownPinIds].map(nameOf));
-    this.written = written && { ...written, id: nameOf(written.id) };
+    this.#shared = renameNotes(this.#shared, names);
+    this.written = rename(this.written);
+    this.#deleted = rename(this.#deleted);
     for (const [formerId, id] of names)
       if (!this.#firstIds.has(id)) this.#firstIds.set(id, this.keyOf(formerId));
   }
@@ -145,20 +162,27 @@ export class Board {
   setDocument(change: (document: LiveDocument) => LiveDocument | null): boolean {
     let wanted: LiveDocument | null | undefined;
     let before: LiveDocument | undefined;
-    this.#document = this.#host.setDocument((document, renamedNotes) => {
+    this.#shared = this.#host.setDocument((document, renamedNotes) => {
       this.#followNames(renamedNotes);
+      this.#hear(document);
       before = document;
       wanted = change(document);
       return wanted ?? document;
     });
-    return wanted === before || this.#document !== before;
+    return wanted === before || this.#shared !== before;
   }
 
   /** The pin is there from now on; the session tells of it a moment later. */
   showPin(note: NuvrelNote): void {
-    if (this.#document.pins.some(({ id }) => id === note.id)) return;
-    this.#document = { ...this.#document, pins: [note, ...this.#document.pins] };
+    if (!this.findPin(note.id)) this.#shared = this.#addPin(this.#shared, note);
   }
+
+  readonly #addPin = rememberLast(
+    (document: LiveDocument, pin: NuvrelNote): LiveDocument => ({
+      ...document,
+      pins: [pin, ...document.pins],
+    }),
+  );
 
   readonly #index = rememberLast(
     (pins: readonly NuvrelNote[]) => new Map(pins.map((pin) => [pin.id, pin] as const)),
@@ -171,7 +195,7 @@ export class Board {
   readonly #stack = rememberLast(sortBackToFront);
 
   get newestFirst(): readonly NuvrelNote[] {
-    return this.#sort(this.#document.pins);
+    return this.#sort(this.document.pins);
   }
 
   /** The pins that the filter lets through, newest first. */
@@ -220,7 +244,7 @@ export class Board {
   }
 
   findPin(id: string | null): NuvrelNote | undefined {
-    return id === null ? undefined : this.#index(this.#document.pins).get(id);
+    return id === null ? undefined : this.#index(this.document.pins).get(id);
   }
 
   readonly #listRecords = () => writeBoardLayout(this.#host.code, this.#state, this.order);

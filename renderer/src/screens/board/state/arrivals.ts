@@ -56,20 +56,20 @@ export function keepFirstLayout(board: Board): void {
 }
 
 /**
- * The open pin was deleted elsewhere. Whoever did that filed the pin as they knew it, so what was written here is filed
- * as well. Whoever is just writing goes on in it.
+ * Pins that were deleted elsewhere are no longer selected. Whoever deleted the open one filed it as they knew it, so what was
+ * written here is filed as well.
  */
 export function leaveDeletedPins(board: Board): void {
-  const { continued } = board;
-  board.continued = null;
-  if (continued) board.setDocument((document) => ({ ...document, pins: [continued, ...document.pins] }));
+  if (board.deletedPin) board.catchUp(); // the screen may be behind what was just written
+  const { written, deletedPin } = board;
+  if (written && deletedPin) {
+    if (!isFiled(board, written)) board.host.archiveDeletedNotes([written]);
+    board.written = null;
+  }
   const { selection, editing } = board.getState();
   if (selection.length === 0 && editing === null) return;
   const present = new Set(board.document.pins.map(({ id }) => id));
   if (selection.every((id) => present.has(id)) && (editing === null || present.has(editing))) return;
-  const { written } = board;
-  if (written && !present.has(written.id) && !isFiled(board, written))
-    board.host.archiveDeletedNotes([written]);
   board.change(keepPresent(board.getState(), (id) => present.has(id)));
 }
 

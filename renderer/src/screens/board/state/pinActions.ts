@@ -251,6 +251,11 @@ export function writeInPin(
   board.catchUp();
   const id = board.idOf(note.id);
   if (id !== note.id) return writeInPin(board, { ...note, id }, { ...previous, id }, isContinued);
+  if (id === board.deletedPin?.id) {
+    if (board.bringBackDeletedPin()) return writeInPin(board, note, previous, isContinued);
+    explainRefusal(board, 0);
+    return null;
+  }
   const before = board.layout;
   // With what others have done since `previous`: that isn't taken back with what was written here.
   const current = board.findPin(id) ?? previous;

@@ -469,6 +469,15 @@ test("what was written in a pin that somebody deletes is in the history, once, a
   expect(room.history.map(({ note }) => note.text).sort()).toEqual(["a written here", "b!"]);
 });
 
+test("an open pin stays where the filter hides its new colour, and goes when it is closed", () => {
+  const { board, receive } = open("a", "b");
+  board.change({ ...openPinInPlace("id of a"), filter: ["default"] });
+  receive((pins) => pins.map((pin) => ({ ...pin, color: "blue" })));
+  expect(board.visiblePins.map(({ text }) => text)).toEqual(["a"]);
+  board.change(NOTHING_SELECTED);
+  expect(board.visiblePins).toEqual([]);
+});
+
 test("pins that arrive get a free place near the newest one and are shown; who has selected another goes on with that", () => {
   const { board, receive } = open("a");
   const { left, top } = board.positions.get("id of a")!;

@@ -198,9 +198,10 @@ export class Board {
     return this.#sort(this.document.pins);
   }
 
-  /** The pins that the filter lets through, newest first. */
+  /** The pins that the filter lets through, and the open one, newest first. */
   get visiblePins(): readonly NuvrelNote[] {
-    return this.#filter(this.newestFirst, this.#state.filter);
+    const { filter, editing } = this.#state;
+    return this.#filter(this.newestFirst, filter, editing);
   }
 
   get results(): readonly NuvrelNote[] {

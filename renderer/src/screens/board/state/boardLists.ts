@@ -22,11 +22,15 @@ export function sortAround(pins: readonly NuvrelNote[], kept: NuvrelNote | null)
   return pins.toSorted((first, second) => timeOf(second) - timeOf(first));
 }
 
+/** The open pin stays, whatever colour it gets meanwhile. */
 export const filterPins = (
   pins: readonly NuvrelNote[],
   colors: readonly NoteColor[],
+  openId: string | null = null,
 ): readonly NuvrelNote[] =>
-  colors.length === 0 ? pins : pins.filter(({ color }) => colors.includes(color ?? "default"));
+  colors.length === 0
+    ? pins
+    : pins.filter(({ id, color }) => id === openId || colors.includes(color ?? "default"));
 
 export const searchPins = (pins: readonly NuvrelNote[], query: string): readonly NuvrelNote[] =>
   query.trim() === "" ? pins : pins.filter((pin) => holdsMatch(pin, query));

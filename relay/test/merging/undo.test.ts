@@ -124,3 +124,14 @@ test.each([
   }
   expect(me.undo()).toBe(write([story.start, ...story.before, ...story.after].at(-1)!));
 });
+
+test("a letter typed in front of an equal one is taken back also when others have deleted that", async () => {
+  const [me, other] = meet("milk ab");
+  me.write("milk a|ab");
+  await me.hear();
+  await other.hear();
+  other.write("milk a");
+  await other.hear();
+  await me.hear();
+  expect(me.undo()).toBe("milk ");
+});

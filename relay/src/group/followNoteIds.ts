@@ -35,10 +35,14 @@ export function followNoteIds(
   const { document, baseDocument, deletedPinIds } = message;
   const present = (id: string) => renames.get(id) ?? id;
   const startedFrom = room.documentHistory.get(document.version);
+  const submitted = last && renameSubmission(last, renames);
+  const base = baseDocument ?? startedFrom;
+  const hadBefore = (id: string) =>
+    submitted?.document.version === document.version
+      ? findNote(submitted.document, submitted.renames.get(id) ?? present(id))
+      : base && findNote(base, id);
   // Clients repeat all deletions that they know. One from before says nothing of the pin that has stayed since, under another id.
-  const isDecided = (id: string) =>
-    !room.deletedPinIds.has(id) &&
-    [baseDocument, last?.document, startedFrom].some((known) => known && findNote(known, id));
+  const isDecided = (id: string) => !room.deletedPinIds.has(id) && hadBefore(id);
   return {
     room: {
       ...room,
@@ -53,7 +57,7 @@ export function followNoteIds(
         deletedPinIds: deletedPinIds.map((id) => (isDecided(id) ? present(id) : id)),
       }),
     },
-    last: last && renameSubmission(last, renames),
+    last: submitted,
     moved: renames,
     joined: new Map([...renames].filter(([id, next]) => room.sharing?.bridge.findNoteId(id) !== next)),
   };

@@ -55,15 +55,28 @@ test("a restored pin stays though a phone that was away still calls it deleted, 
   expect(reduceDocumentUpdate(input, 1)).toMatchObject({
     document: { pins: [pin] },
   });
+
+  // Who has just written something else has had it until now.
+  const shown = { ...document, version: 5 };
+  const last = {
+    document: { ...shown, pins: [pin] },
+    letters: new Map(),
+    originVersion: 5,
+    renames: new Map(),
+  };
+  const deleted = followNoteIds(room, { ...message, document: shown, baseDocument: shown }, last);
+  expect(reduceDocumentUpdate(deleted, 1)).toMatchObject({ document: { pins: [] } });
 });
 
 test("a deletion that a window repeats doesn't take the pin that has stayed under another id, as somebody was writing there", () => {
   const document = EMPTY_DOCUMENT(1);
   const pin = { ...document.live, id: "stayed", text: "Milk, eggs" };
   const steps = [{ version: 5, noteId: pin.id, formerId: "pin" }];
+  const beforeDeletion = { ...document, pins: [{ ...pin, id: "pin", text: "Milk" }] };
   const room = {
     ...createRoom("123456", [], 1),
     document: { ...document, pins: [pin], version: 6 },
+    documentHistory: new Map([[document.version, beforeDeletion]]),
     textHistory: { since: 0, letters: new Map(), steps },
     sharing: { bridge: { findNoteId: (id: string) => id } },
   } as unknown as RelayRoom;

@@ -1,5 +1,7 @@
 import {
   caretAt,
+  conflictPinSource,
+  conflictSourceKey,
   createComparingBudget,
   createNoteFinder,
   findChangesBetween,
@@ -58,6 +60,10 @@ export interface WritingPlace {
 const mayRepeat = ({ runs }: Letters, { seen }: Letters): boolean =>
   [...runs].some(({ author }) => isNobodys(author) && !seen.has(author));
 
+/** Whether a text of that note had to give way to another one: a conflict pin has it. */
+const hasLost = ({ pins }: LiveDocument, { id, text }: NuvrelNote): boolean =>
+  pins.some((pin) => pin.text === text && conflictPinSource(pin.id) === conflictSourceKey(id));
+
 /** The letters of one note after the submission. */
 interface SettledLetters {
   /** Absent where the room has the text that it had, or one that wasn't joined by letters. */
@@ -73,6 +79,7 @@ export class JoinedTexts implements NoteJoins {
   readonly #budget = createComparingBudget();
   /** What lost against another version and has no place on a full board. */
   readonly homeless: NuvrelNote[] = [];
+  readonly lostIds = new Set<string>();
 
   constructor(
     readonly start: StartedSubmission,
@@ -113,10 +120,11 @@ export class JoinedTexts implements NoteJoins {
     const sides = repeated ? { ...notes, base: incoming } : notes;
     // Another text may have taken the place of the one that the client had: the timer has cleared that, or its group shows another.
     const isReplaced = letters.ground !== present.ground;
-    const joined =
-      isReplaced && (mayRepeat(letters, present) || mayRepeat(present, letters))
-        ? null
-        : joinPieces(sides, joinLetters(readTexts(sides), present, written, repeated ?? letters));
+    const isOther = isReplaced && (mayRepeat(letters, present) || mayRepeat(present, letters));
+    if (isOther && hasLost(this.start.current, base)) this.lostIds.add(base.id);
+    const joined = isOther
+      ? null
+      : joinPieces(sides, joinLetters(readTexts(sides), present, written, repeated ?? letters));
     this.#known.set(
       base.id,
       joined

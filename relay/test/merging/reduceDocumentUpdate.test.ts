@@ -438,17 +438,19 @@ test("who writes in such a text while another one's takes its place goes on in h
     document: write("Eggs!, tea", NOW + 2),
     baseDocument: brought.document,
   });
-  expect(document.live.text).toBe("Eggs!, tea");
-  expect(textsOf(document)).toContain("Milk, rice");
+  expect([document.live.text, textsOf(document)]).toEqual(["Milk, rice", ["Eggs!, tea"]]);
 });
 
-test("who has no base and goes on in a text that the room hasn't taken writes in the pin that keeps it", () => {
-  const room = roomOf(documentOf(note("live", "Milk")));
-  const first = accept(room, { document: documentOf(note("live", "Eggs")), unknownBase: true });
-  const next = { document: documentOf(note("live", "Eggs!")) };
-  const { document } = accept(commit(room, first), next, first.submission);
-  expect([document.live.text, textsOf(document)]).toEqual(["Milk", ["Eggs!"]]);
-});
+test.each([1, NOW + 1])(
+  "who has no base and goes on, at %i, in a text that the room hasn't taken writes in the pin that keeps it",
+  (updatedAt) => {
+    const room = roomOf(documentOf(note("live", "Milk")));
+    const first = accept(room, { document: documentOf(note("live", "Eggs")), unknownBase: true });
+    const next = { document: documentOf(note("live", "Eggs!", { updatedAt })) };
+    const { document } = accept(commit(room, first), next, first.submission);
+    expect([document.live.text, textsOf(document)]).toEqual(["Milk", ["Eggs!"]]);
+  },
+);
 
 /** The room with another live note in place of its own, which the timer has cleared. */
 function replaceLive(room: MergingRoom, next: NuvrelNote): MergingRoom {

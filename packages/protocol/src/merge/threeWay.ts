@@ -68,6 +68,8 @@ export interface NoteJoins extends DroppedContentOptions {
   joinDrawings(notes: NoteVersions): DrawingPath[] | null;
   /** The note that the incoming side has saved while the other cleared it: all that it has counts as written since. */
   readonly savedId?: string | undefined;
+  /** Notes whose incoming text has lost before. It does so again, so the conflict pin that has it grows with it. */
+  readonly lostIds?: ReadonlySet<string>;
 }
 
 export type NoteVersions = Record<"base" | "current" | "incoming", NuvrelNote>;
@@ -150,7 +152,9 @@ function mergeTexts(notes: NoteVersions, start: NuvrelNote, joins: NoteJoins | u
   const joined = isChangedByBoth ? joins?.joinTexts(notes) : null;
   return (
     joined ??
-    mergeChangedValue(before, ours, theirs, () => chooseContentBundle(current, incoming, ours, theirs))
+    mergeChangedValue(before, ours, theirs, () =>
+      joins?.lostIds?.has(base.id) ? ours : chooseContentBundle(current, incoming, ours, theirs),
+    )
   );
 }
 

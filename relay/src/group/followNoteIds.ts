@@ -107,14 +107,22 @@ function findPresentId(
   version: number,
   last: Submission | undefined,
 ): string {
-  const followed = followNote(textHistory, formerId, version);
-  if (followed.id !== formerId && document.pins.some(({ id }) => id === followed.id)) return followed.id;
-  const known = findNoteId(formerId);
+  const follow = (id: string): string | undefined => {
+    const followed = followNote(textHistory, id, version);
+    return document.pins.find((pin) => pin.id !== id && pin.id === followed.id)?.id;
+  };
   // Of two notes that were the same one, only one goes on. It has the other one's letters.
-  const letters = last?.letters.get(formerId) ?? followed.letters;
-  if (!letters || findNote(document, known)) return known;
-  const hasThem = (note: NuvrelNote) => haveCommonLetters(findPresentLetters(textHistory, note), letters);
-  return [document.live, ...document.pins].find(hasThem)?.id ?? known;
+  const findByLetters = (id: string): string | undefined => {
+    const letters = last?.letters.get(id) ?? followNote(textHistory, id, version).letters;
+    const hasThem = (note: NuvrelNote) => haveCommonLetters(findPresentLetters(textHistory, note), letters!);
+    return letters ? [document.live, ...document.pins].find(hasThem)?.id : undefined;
+  };
+  const followed = follow(formerId);
+  if (followed) return followed;
+  const known = findNoteId(formerId);
+  if (findNote(document, known)) return known;
+  // The group's id may be a former one by now, too.
+  return findByLetters(formerId) ?? follow(known) ?? findByLetters(known) ?? known;
 }
 
 /** Ids that the room may lack. Of thousands of pins, nearly all are where the room has them, if it isn't the same list. */

@@ -85,6 +85,20 @@ test("a deletion that a window repeats doesn't take the pin that has stayed unde
   expect(reduceDocumentUpdate(input, 1)).toMatchObject({ document: { pins: [pin] } });
 });
 
+test("who writes in a note that has got another id in the group, and a further one since, goes on there", () => {
+  const document = write("live", "");
+  const steps = [{ version: 5, noteId: "stayed", formerId: "shared" }];
+  const room = {
+    ...createRoom("123456", [], 1),
+    document: { ...document, pins: [write("stayed", "Milk").live], version: 6 },
+    textHistory: { since: 0, letters: new Map(), steps },
+    sharing: { bridge: { findNoteId: (id: string) => (id === "mine" ? "shared" : id) } },
+  } as unknown as RelayRoom;
+  const message = { document: write("mine", "Milk!"), baseDocument: write("mine", "Milk") };
+  const input = followNoteIds(room, message as DocumentUpdateMessage, undefined);
+  expect(input.message.document.live.id).toBe("stayed");
+});
+
 test("a live note that the timer clears goes on in the next one, but in its pin if somebody has saved it meanwhile", () => {
   const before = write("live", "Milk");
   const next = write("next", "");

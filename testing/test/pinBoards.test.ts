@@ -181,15 +181,24 @@ test("a pin that was deleted without a connection stays while another writes in 
   expectEverywhere(["plan!"]);
 });
 
-test("two who think in an open pin that somebody deletes both write on in it", async () => {
+test("two who think in an open pin that somebody deletes go on in it together", async () => {
   await pinOnDesk("plan");
   for (const { board } of [desk, laptop]) board.change(openPinInPlace(board.document.pins[0]!.id));
   phone.client!.edit((document) => ({ ...document, pins: [] }));
   await comeToRest();
   expect(phone.client!.document.pins).toEqual([]);
-  for (const [index, board] of [desk, laptop].entries()) board.write("plan", (text) => `${text} ${index}`);
+  desk.write("plan", (text) => `${text} desk`);
+  laptop.write("plan", (text) => `${text} laptop`);
   await comeToRest();
-  expectEverywhere(["plan 0", "plan 1"]);
+  expectEverywhere(["plan desk laptop"]);
+
+  phone.client!.edit((document) => ({ ...document, pins: [] }));
+  await comeToRest();
+  desk.write("plan", (text) => `${text} again`);
+  await comeToRest();
+  laptop.write("plan", (text) => `${text}!`);
+  await comeToRest();
+  expectEverywhere(["plan desk laptop again!"]);
 });
 
 test.each([

@@ -1,9 +1,9 @@
 import {
   composeRenames,
-  createId,
   findNote,
   type LiveDocument,
   type NuvrelNote,
+  newNoteIds,
   renameNotes,
 } from "@vantorel/protocol";
 import type { PinPositions, Size } from "../geometry/board.js";
@@ -114,15 +114,21 @@ export class Board {
     const open = this.findPin(this.#state.editing);
     this.#shared = document;
     this.#deleted = open && !findNote(document, open.id) ? open : null;
+    if (!this.#deleted) return;
+    // Somebody else who has it open may have brought it back already.
+    const { value: next } = newNoteIds(this.#deleted.id).next();
+    if (this.knownPinIds.has(next) || !findNote(document, next)) return;
+    this.#rename(new Map([[this.#deleted.id, next]]));
+    this.#deleted = null;
   }
 
-  /** The open pin is there for all again, under an id that nobody has. False when the session refused it. */
+  /** The open pin is there for all again. Its id counts as deleted, so the session gives it the next one. False when it refused. */
   bringBackDeletedPin(): boolean {
-    this.#rename(new Map([[this.#deleted!.id, createId("note")]]));
     const pin = this.#deleted!;
-    const isBack = this.setDocument((document) => this.#addPin(document, pin));
-    if (isBack) this.#deleted = null;
-    return isBack;
+    if (!this.setDocument((document) => this.#addPin(document, pin))) return false;
+    this.#deleted = null;
+    this.#rename(new Map([[pin.id, this.#shared.pins[0]!.id]]));
+    return true;
   }
 
   #followNames(names: ReadonlyMap<string, string>): void {

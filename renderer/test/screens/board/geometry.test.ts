@@ -14,6 +14,7 @@ import {
   computeBoardFitZoom,
   computeBoardWorldGeometry,
   percentToZoom,
+  SMALLEST_READABLE_ZOOM,
   zoomToPercent,
 } from "../../../src/screens/board/geometry/zoom.js";
 import { createPin } from "./createPin.js";
@@ -94,6 +95,10 @@ test("pins are arranged as large as the window can show them, around the middle 
   expect(arrangePinsToFit([], new Map(), 1200, 770).zoom).toBe(1);
   const many = arrangePinsToFit(pins(11), new Map(), 1200, 770);
   expect(new Set([...many.positions.values()].map(({ top }) => top)).size).toBe(3);
+  for (const count of [8, 12, 20])
+    expect(arrangePinsToFit(pins(count), new Map(), 900, 640).width * SMALLEST_READABLE_ZOOM).toBeLessThan(
+      900,
+    );
   const { width, height } = arrangePinsToFit(pins(160), new Map(), 1200, 770);
   expect(width / height).toBeGreaterThan(1);
 });

@@ -138,17 +138,24 @@ function layoutPinsInPage(pins: readonly NuvrelNote[], sizes: PinSizes, columns:
   return { positions, width, height: Math.max(...ends) - PIN_GAP_Y };
 }
 
-/** A page as wide as the window where one can read it, or wider as long as that shows it larger as a whole. */
+/** So much smaller than they could be, all pins together are a thin strip. */
+const STRIP_FACTOR = 2;
+
+/**
+ * A page as wide as the window where one can read it. Of many pins that would be a thin strip: then it is wider, as long as that
+ * shows it larger as a whole.
+ */
 function layoutPinsToRead(pins: readonly NuvrelNote[], sizes: PinSizes, area: Size): PinLayout {
   const widest = area.width / SMALLEST_READABLE_ZOOM;
   let columns = Math.min(pins.length, Math.max(1, Math.floor((widest + PIN_GAP_X) / COLUMN_PITCH)));
-  let page = layoutPinsInPage(pins, sizes, columns);
+  const narrow = layoutPinsInPage(pins, sizes, columns);
+  let page = narrow;
   while (columns < pins.length) {
     const wider = layoutPinsInPage(pins, sizes, ++columns);
     if (fitZoom(wider, area) <= fitZoom(page, area) + ZOOM_TOLERANCE) break;
     page = wider;
   }
-  return page;
+  return fitZoom(page, area) > STRIP_FACTOR * fitZoom(narrow, area) ? page : narrow;
 }
 
 /** Zooms closer than this are the same: then the layout whose form is nearer to the window's is better. */

@@ -48,6 +48,14 @@ function write(text: string): void {
   }));
 }
 
+/** Who speaks for a window that is gone hears half a second late that it is open again. */
+function hearLate(window: "main" | "board"): void {
+  const lock = desktop.locks[window];
+  const { request } = lock;
+  lock.request = (manner, granted, displaced) =>
+    request(manner, granted, displaced && (() => void clock.after(500, displaced)));
+}
+
 async function reopenBoard(): Promise<void> {
   desktop.board.close();
   await wait(1);
@@ -136,10 +144,7 @@ test("who wants no other devices finds in the main window what he writes on the 
 test.each([1, 1.1])(
   "a main window opened %s seconds after the relay came back connects, though the pin board hears late of it",
   async (seconds) => {
-    const { main } = desktop.locks;
-    const { request } = main;
-    main.request = (manner, granted, displaced) =>
-      request(manner, granted, displaced && (() => void clock.after(500, displaced)));
+    hearLate("main");
     await relay.stop(true);
     await wait(10);
     write("Milk and eggs");
@@ -154,3 +159,41 @@ test.each([1, 1.1])(
     expect(desktop.main.session.getState().status).toBe("connected");
   },
 );
+
+/** The windows hear of the relay, and not of each other. */
+async function waitApart(milliseconds: number): Promise<void> {
+  for (const end = clock.now() + milliseconds; clock.now() < end; clock.advance(90))
+    while (await relay.deliver());
+}
+
+test("what is written on a pin board that is opened for a moment stays, though the main window was about to finish for it", async () => {
+  write("Milk and eggs");
+  desktop.board.close();
+  // The room has a deletion of which the board has yet to hear.
+  phone.client!.edit((document) => ({
+    ...document,
+    pins: [...document.pins, { ...document.live, id: "tea" }],
+  }));
+  await wait(1);
+  phone.client!.deletePin(phone.client!.document.pins[1]!, clock.now());
+  await wait(4.8);
+  desktop.board.open();
+  write("Milk, eggs and rye");
+  desktop.board.close();
+  await waitApart(450);
+  desktop.board.open();
+  await wait(20);
+  expect(readPin(phone.client!)).toBe("Milk, eggs and rye");
+});
+
+test("a pin board that is opened again connects, though the main window hears late of it and speaks for it", async () => {
+  hearLate("board");
+  write("Milk and eggs");
+  desktop.board.close();
+  await wait(5.7);
+  desktop.board.open();
+  await waitApart(450);
+  await wait(20);
+  expect(desktop.board.session.getState().status).toBe("connected");
+  expect(readPin(phone.client!)).toBe("Milk and eggs");
+});

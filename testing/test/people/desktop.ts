@@ -100,30 +100,18 @@ export class DesktopWindow {
 /** Held by one page at a time. */
 class PageLock {
   #holder: { displaced?: (() => void) | undefined } | null = null;
-  #waiting: (() => void)[] = [];
 
-  request = (manner: "wait" | "try" | "take", granted: () => void, displaced?: () => void): (() => void) => {
-    const request = { displaced };
-    let isOver = false;
-    const take = () => {
-      if (isOver) return this.#next();
-      this.#holder = request;
-      granted();
-    };
-    const holder = this.#holder;
-    if (!holder || manner === "take") take();
-    else if (manner === "wait") this.#waiting.push(take);
-    if (manner === "take") holder?.displaced?.();
+  request = (manner: "try" | "take", granted: () => void, displaced?: () => void): (() => void) => {
+    const former = this.#holder;
+    if (former && manner === "try") return () => {};
+    const holder = { displaced };
+    this.#holder = holder;
+    granted();
+    former?.displaced?.();
     return () => {
-      isOver = true;
-      if (this.#holder === request) this.#next();
+      if (this.#holder === holder) this.#holder = null;
     };
   };
-
-  #next(): void {
-    this.#holder = null;
-    this.#waiting.shift()?.();
-  }
 }
 
 /** A computer with its main window and its pin board. */

@@ -23,7 +23,6 @@ const UNAVAILABLE = "Sync is unavailable. Restart Vantorel and try again.";
 export function connect(context: SessionContext): () => void {
   const { environment, window, options } = context;
   let isStopped = false;
-  let release = () => {};
   if (options.enabled === false) {
     logReadiness(context);
     showTrouble(context, "connection", null);
@@ -46,15 +45,13 @@ export function connect(context: SessionContext): () => void {
       context.show({ status: "error", pairingError: CANT_CONNECT });
       showTrouble(context, "connection", CANT_CONNECT);
       changeDocuments(context, awaitPrimary(context.documents));
-    } else if (window.isBoard) release = environment.speakAs("board", "wait", () => run(context));
-    else run(context);
+    } else run(context);
   });
   return () => {
     isStopped = true;
     context.connection?.stop();
     context.connection = null;
     context.releaseAttachments();
-    release();
   };
 }
 
@@ -115,9 +112,8 @@ function run(context: SessionContext): void {
     closed(end) {
       goOffline(context);
       if (end === "removed" && !context.pairing.isRemoved) leaveGroup(context);
-      // The pin board, which hasn't heard yet that this window is open.
-      if (end === "replaced" && !window.isBoard && !context.isDisplaced && !context.isClosing)
-        context.connection?.resume();
+      // The other window, which hasn't heard yet that this one is open.
+      if (end === "replaced" && !context.isDisplaced && !context.isClosing) context.connection?.resume();
     },
   });
 }

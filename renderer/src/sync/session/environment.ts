@@ -49,12 +49,12 @@ export interface SessionEnvironment {
   /** Null where pages can't talk to each other. */
   joinChannel(receive: (message: unknown) => void): WindowChannel | null;
   /**
-   * Calls `granted` once this page alone speaks for that window. While another page does, it waits for that, gives up, or
-   * takes the place of the other, which is `displaced`. Returns what ends it.
+   * Calls `granted` once this page alone speaks for that window. While another page does, it gives up, or takes the
+   * place of the other, which is `displaced`. Returns what ends it.
    */
   speakAs(
     window: WindowName,
-    manner: "wait" | "try" | "take",
+    manner: "try" | "take",
     granted: () => void,
     displaced?: () => void,
   ): () => void;
@@ -114,7 +114,7 @@ export const createWindowEnvironment = (
       granted();
       return ended;
     };
-    const options = { wait: { signal }, try: { ifAvailable: true }, take: { steal: true } }[manner];
+    const options = { try: { ifAvailable: true }, take: { steal: true } }[manner];
     const name = window === "board" ? PIN_BOARD_LOCK : MAIN_WINDOW_LOCK;
     navigator.locks.request(name, options, hold).catch(() => {
       if (!signal.aborted) displaced?.();

@@ -7,7 +7,7 @@ import type { WindowName } from "./environment.js";
 /** All that a page has stored is known to the others by then. */
 const STORED_WITHIN_MS = 1000;
 
-/** Then the lock is free for a window that has been opened meanwhile. */
+/** What hasn't come to an end by then begins anew. */
 const MAX_ATTEMPT_MS = 10_000;
 
 /** What is done in the name of a window that is gone. */
@@ -79,10 +79,6 @@ export function connectAsOther({ environment, window }: SessionContext): {
         ensureAttachmentsReplicated() {},
         finishKeeping: async () => {},
         isSending: false,
-      },
-      speakAs(_window, _manner, granted) {
-        granted();
-        return () => {};
       },
       relocation: undefined,
       reopen() {},

@@ -43,16 +43,15 @@ export function followOtherWindow(context: SessionContext): () => void {
   const heir = createHeir(context, isBoard ? "main" : "board");
   const look = isBoard ? createPrimaryFollower(context, heir) : createBoardFollower(context, heir);
   const read = () => look(readStorageKey(environment.storage, key));
-  const release = isBoard
-    ? () => {}
-    : environment.speakAs(
-        "main",
-        "take",
-        () => {},
-        () => {
-          context.isDisplaced = true;
-        },
-      );
+  // Before anything is written here: who speaks for a window that is gone may know an older text of it.
+  const release = environment.speakAs(
+    isBoard ? "board" : "main",
+    "take",
+    () => {},
+    () => {
+      context.isDisplaced = true;
+    },
+  );
 
   const owner = ownerOf(!isBoard);
   const queueKeys = [historyArchiveOutboxKey, historyDeleteOutboxKey].map((queueKey) =>

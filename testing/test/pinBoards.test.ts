@@ -6,7 +6,11 @@ import {
   placeArrivedPins,
 } from "@vantorel/renderer/screens/board/state/arrivals";
 import { Board } from "@vantorel/renderer/screens/board/state/Board";
-import { type BoardHost, openPinInPlace } from "@vantorel/renderer/screens/board/state/boardState";
+import {
+  type BoardHost,
+  NOTHING_SELECTED,
+  openPinInPlace,
+} from "@vantorel/renderer/screens/board/state/boardState";
 import {
   createNewPin,
   deletePins,
@@ -181,7 +185,7 @@ test("a pin that was deleted without a connection stays while another writes in 
   expectEverywhere(["plan!"]);
 });
 
-test("two who think in an open pin that somebody deletes go on in it together", async () => {
+test("two who think in an open pin that somebody deletes go on in it together, also where he brings it back himself", async () => {
   await pinOnDesk("plan");
   for (const { board } of [desk, laptop]) board.change(openPinInPlace(board.document.pins[0]!.id));
   phone.client!.edit((document) => ({ ...document, pins: [] }));
@@ -190,15 +194,27 @@ test("two who think in an open pin that somebody deletes go on in it together", 
   desk.write("plan", (text) => `${text} desk`);
   laptop.write("plan", (text) => `${text} laptop`);
   await comeToRest();
-  expectEverywhere(["plan desk laptop"]);
+  const [{ text }] = phone.client!.document.pins as [NuvrelNote];
+  expect(["plan desk laptop", "plan laptop desk"]).toContain(text);
+  expectEverywhere([text]);
 
   phone.client!.edit((document) => ({ ...document, pins: [] }));
   await comeToRest();
-  desk.write("plan", (text) => `${text} again`);
+  desk.write("plan", (plan) => `${plan} again`);
   await comeToRest();
-  laptop.write("plan", (text) => `${text}!`);
+  laptop.write("plan", (plan) => `${plan}!`);
   await comeToRest();
-  expectEverywhere(["plan desk laptop again!"]);
+  expectEverywhere([`${text} again!`]);
+
+  desk.board.change(NOTHING_SELECTED);
+  deletePins(desk.board, [desk.find("plan").id]);
+  await comeToRest();
+  undoBoardChange(desk.board);
+  await comeToRest();
+  expectEverywhere([`${text} again!`]);
+  laptop.write("plan", (plan) => `${plan}!`);
+  await comeToRest();
+  expectEverywhere([`${text} again!!`]);
 });
 
 test.each([

@@ -104,8 +104,8 @@ export class Board {
   receive(host: BoardHost): void {
     const { pins } = this.document;
     if (host.renamedNotes) this.#followNames(host.renamedNotes);
+    this.#hear(host.document); // with the history from before: a restored pin has left the new one
     this.#host = host;
-    this.#hear(host.document);
     if (pins !== this.document.pins) this.records.note(this.#listRecords);
   }
 
@@ -114,12 +114,18 @@ export class Board {
     const open = this.findPin(this.#state.editing);
     this.#shared = document;
     this.#deleted = open && !findNote(document, open.id) ? open : null;
-    if (!this.#deleted) return;
-    // Somebody else who has it open may have brought it back already.
-    const { value: next } = newNoteIds(this.#deleted.id).next();
-    if (this.knownPinIds.has(next) || !findNote(document, next)) return;
-    this.#rename(new Map([[this.#deleted.id, next]]));
+    const returnedId = this.#deleted && this.#findReturnedId(this.#deleted.id);
+    if (!returnedId) return;
+    this.#rename(new Map([[this.#deleted!.id, returnedId]]));
     this.#deleted = null;
+  }
+
+  /** Where others have brought a deleted pin back: by writing on in it, or from the history. */
+  #findReturnedId(deletedId: string): string | undefined {
+    const entries = this.#host.autoDeletedNotes.filter(({ note }) => note.id === deletedId);
+    return [deletedId, ...entries.map(({ id }) => id)]
+      .map((id) => newNoteIds(id).next().value)
+      .find((id) => !this.knownPinIds.has(id) && findNote(this.#shared, id));
   }
 
   /** The open pin is there for all again. Its id counts as deleted, so the session gives it the next one. False when it refused. */

@@ -32,17 +32,8 @@ export function followNoteIds(
 ): MergingInput {
   const renames = findMovedNotes(room, message, last);
   if (renames.size === 0) return { room, message, last };
-  const { document, baseDocument, deletedPinIds } = message;
-  const present = (id: string) => renames.get(id) ?? id;
+  const { document, baseDocument } = message;
   const startedFrom = room.documentHistory.get(document.version);
-  const submitted = last && renameSubmission(last, renames);
-  const base = baseDocument ?? startedFrom;
-  const hadBefore = (id: string) =>
-    submitted?.document.version === document.version
-      ? findNote(submitted.document, submitted.renames.get(id) ?? present(id))
-      : base && findNote(base, id);
-  // Clients repeat all deletions that they know. One from before says nothing of the pin that has stayed since, under another id.
-  const isDecided = (id: string) => !room.deletedPinIds.has(id) && hadBefore(id);
   return {
     room: {
       ...room,
@@ -53,11 +44,8 @@ export function followNoteIds(
       ...message,
       document: renameNotes(document, renames),
       ...(baseDocument && { baseDocument: renameNotes(baseDocument, renames) }),
-      ...(deletedPinIds && {
-        deletedPinIds: deletedPinIds.map((id) => (isDecided(id) ? present(id) : id)),
-      }),
     },
-    last: submitted,
+    last: last && renameSubmission(last, renames),
     moved: renames,
     joined: new Map([...renames].filter(([id, next]) => room.sharing?.bridge.findNoteId(id) !== next)),
   };

@@ -62,7 +62,7 @@ export function findBase({
     sentBase ??
     (message.unknownBase ? undefined : room.documentHistory.get(sent.version));
 
-  const deletedPinIds = findDeletions(room, message);
+  const deletedPinIds = findDeletions(room, message, startedFrom, moved);
   // What the client began with, though what it started from lacks it.
   const missing = [
     ...(unanswered && sentBase ? findForgottenNotes(unanswered.document, sentBase, deletedPinIds) : []),
@@ -151,16 +151,24 @@ const findForgottenNotes = (
 
 /**
  * All deletions of the room, with those that the message decides. Clients repeat all that they know, so one that is older than
- * the restoration of the pin from the history is no decision against it.
+ * the restoration of the pin from the history is no decision against it. Nor is one against a pin that has another id by now,
+ * unless the client started from that pin: it may have stayed since, as somebody was writing there.
  */
-const findDeletions = (
+function findDeletions(
   room: MergingRoom,
   { document, deletedPinIds = [] }: DocumentUpdateMessage,
-): ReadonlySet<string> =>
-  mergePinTombstonesStrict(
+  startedFrom: LiveDocument | undefined,
+  moved: NoteRenames,
+): ReadonlySet<string> {
+  const decided = deletedPinIds.map((id) => {
+    const present = room.deletedPinIds.has(id) ? undefined : moved.get(id);
+    return present !== undefined && startedFrom && findNote(startedFrom, present) ? present : id;
+  });
+  return mergePinTombstonesStrict(
     room.deletedPinIds,
-    deletedPinIds.filter((id) => (room.protectedRestoredPins.get(id) ?? 0) <= document.version),
+    decided.filter((id) => (room.protectedRestoredPins.get(id) ?? 0) <= document.version),
   );
+}
 
 /** The pins that the client had and has no more: it has deleted them. */
 function findDroppedPins(

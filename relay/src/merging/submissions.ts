@@ -33,7 +33,7 @@ export interface MergingInput {
   message: DocumentUpdateMessage;
   /** What the client submitted before. */
   last?: Submission | undefined;
-  /** The ids that notes have got since the client heard of them. All else has them already. */
+  /** The ids that notes have got since the client heard of them. All else has them already, but for the deletions of the message. */
   moved?: NoteRenames;
   /** Those of them that nobody would find again. */
   joined?: NoteRenames;

@@ -77,12 +77,13 @@ function findMovedNotes(
     ],
     findPresent,
   );
-  const live = (baseDocument ?? startedFrom)?.live;
-  if (!live || findNote(document, live.id)) return renames;
-  // Who saves a live note that counts as deleted gives it the next id. It is the same note.
+  const base = baseDocument ?? startedFrom;
+  if (!base || findNote(document, base.live.id)) return renames;
+  const { live } = base;
+  // Who saves a live note that counts as deleted gives it the next id. It is the same note, as is one that others have saved so.
   const nextId = newNoteIds(live.id).next().value;
-  if (findNote(current, nextId) || !document.pins.some(({ id }) => id === nextId)) return renames;
-  const savedId = [live.id, nextId].map(findPresent).find((id) => findNote(current, id)) ?? nextId;
+  if (findNote(base, nextId) || !document.pins.some(({ id }) => id === nextId)) return renames;
+  const savedId = [nextId, live.id].map(findPresent).find((id) => findNote(current, id)) ?? nextId;
   const ids = [live.id, renames.get(live.id) ?? live.id, nextId].filter((id) => id !== savedId);
   return new Map([...renames, ...ids.map((id) => [id, savedId] as const)]);
 }

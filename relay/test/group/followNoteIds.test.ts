@@ -3,6 +3,7 @@ import {
   EMPTY_DOCUMENT,
   type LiveDocument,
   newNoteIds,
+  writeLetters,
 } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { findNewIds, followNoteIds } from "../../src/group/followNoteIds.js";
@@ -161,6 +162,21 @@ test.each([
     [kept, typed("kept", "Milk")],
   ] as const;
   expect(submit(documents, sent, "note").slice(1)).toEqual([["kept", "Milk, tea"]]);
+});
+
+test("who saves what he writes in a live note that others have cleared and saved has it in their pin", () => {
+  const savedId = newNoteIds("note").next().value;
+  const known = typed("note", "Milk");
+  const added = { start: 0, end: 0, nextStart: 0, nextEnd: 5 };
+  const letters = new Map([[savedId, writeLetters(known.letters.get("note")!, [added], "other")]]);
+  const saved = { ...write("live", ""), pins: [pinOf(savedId, "Eggs Milk")] };
+  const documents = [
+    [write("note", "Milk"), known],
+    [saved, { letters }],
+  ] as const;
+  const sent = { ...write("live", ""), pins: [pinOf(savedId, "Milk, tea")] };
+  const findNoteId = (id: string) => (id === "note" ? "live" : id);
+  expect(submit(documents, sent, "note", findNoteId).slice(1)).toEqual([[savedId, "Eggs Milk, tea"]]);
 });
 
 test("who writes on in a live note that was cleared before its group joined another has all of it in the one there", () => {

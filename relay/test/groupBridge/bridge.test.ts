@@ -145,12 +145,12 @@ test.each(["saved", "deleted"])(
     // Its group has the lower id, and would keep its live note.
     two.enterRoom("222222");
     await two.openGroup();
-    const autoClearDeadline = Date.now() + 30_000;
-    await two.edit((document) => ({ ...document, autoClearSeconds: 60, autoClearDeadline }));
 
+    const autoClearDeadline = Date.now() + 30_000;
     await one.edit((document) => {
       const live = { ...document.live, id: "next", text: "Bread", updatedAt: Date.now() };
-      return { ...document, live, active: live, pins: [document.live] };
+      const timer = { autoClearSeconds: 60, autoClearDeadline } as const;
+      return { ...document, ...timer, live, active: live, pins: [document.live] };
     });
     if (end === "deleted") await one.edit((document) => ({ ...document, pins: [] }));
     await pair(one, two);
@@ -182,6 +182,30 @@ test("a pin stays on the board when somebody returns who had it as the live note
       expect([room.document.live.text, pins]).toEqual(["", ["Bread"]]);
   });
 });
+
+test.each([
+  [1, 0, ""],
+  [0, 1, ""],
+  [1, 0, "Milk"],
+  [0, 1, "Milk"],
+])(
+  "an empty live note gives way to a written one when computer %i invites %i; what is begun there meanwhile is a pin: '%s'",
+  async (host, joiner, begun) => {
+    // The first one's group has the lower id.
+    const desktops = await startDesktops(2);
+    const [empty, written] = desktops as [Desktop, Desktop];
+    await written.type("Lecture 5");
+    const pairing = pair(desktops[host]!, desktops[joiner]!);
+    await setImmediate();
+    if (begun) await empty.type(begun);
+    await pairing;
+    await written.type(", page 2");
+    await vi.waitFor(() => {
+      for (const { pins, room } of desktops)
+        expect([room.document.live.text, pins]).toEqual(["Lecture 5, page 2", begun ? [begun] : []]);
+    });
+  },
+);
 
 /** Its first hello was at that time of its clock. */
 async function openGroupAt(desktop: Desktop, pairedAt: number): Promise<void> {

@@ -392,7 +392,7 @@ export class GroupSyncNode {
       keepSavedNotes(writer, sides[0], sides[1]);
       keepSavedNotes(writer, sides[1], sides[0]);
       // Not in the proposal: other versions work that out too, and must come to the same.
-      if (current.document.groupId !== groupId) writer.fillLiveNote(sides[0]);
+      if (current.document.groupId !== groupId) writer.fillLiveNote(sides[0], sides[1].clock);
       joinWrittenTexts(writer);
       joinContinuedNotes(writer, sides);
       keepUnseenNotes(writer, unmoved);

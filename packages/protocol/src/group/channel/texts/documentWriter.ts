@@ -9,8 +9,17 @@ import { digest } from "../../../values/canonicalJson.js";
 import { createDerivedId } from "../../../values/identifiers.js";
 import { historyOrigin } from "../../document/identities.js";
 import { latestEntry, readView, selectedGroupDocumentTimer } from "../../document/materialize.js";
-import { isPinned, keepDrawings, newNote } from "../../document/notes.js";
-import { type Dot, entryOf, replaceEntries, sortedMap, winner, write } from "../../document/registers.js";
+import { isIdle, isPinned, keepDrawings, keepImportedPins, newNote } from "../../document/notes.js";
+import {
+  type CausalClock,
+  type Dot,
+  entryOf,
+  hasSeen,
+  replaceEntries,
+  sortedMap,
+  winner,
+  write,
+} from "../../document/registers.js";
 import { keepHistoryTombstones, keepTombstones } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
 import type { LetteredText } from "./letteredText.js";
@@ -105,20 +114,24 @@ export class DocumentWriter {
   }
 
   /**
-   * Goes on with the live note of a group that joins this one and had saved or deleted the one here. Its time begins anew: the
-   * deadline was the other note's. Where the one here was cleared by its own members, the next one stays empty.
+   * An empty live note gives way to the written one of a group that joins this one. That brings its colour and timer along, and
+   * its time begins anew. `seen` is what the others had seen: a note that they know may long be a pin of theirs, and stays one.
    */
-  fillLiveNote(joining: State): void {
-    const { liveId, notes } = this.#document;
-    const canBeLive = (id: string) => Object.hasOwn(notes, id) && !isPinned(notes[id]!);
-    const isTaken = (id: string) => {
-      const note = entryOf(joining.notes, id);
-      return !canBeLive(id) && (note ? isPinned(note) : joining.deletedPinIds.includes(id));
-    };
+  fillLiveNote(joining: State, seen: CausalClock): void {
+    const { deletedPinIds, importedPinIds = [], liveId, notes } = this.#document;
     const { id } = readView(joining).document.live;
-    if (!canBeLive(id) || !liveId.every(({ value }) => isTaken(value))) return;
-    this.#put({ liveId: write(this.#dot, id) });
-    this.writeTimer({ ...selectedGroupDocumentTimer(this.#document).value, autoClearDeadline: null });
+    const note = entryOf(notes, id);
+    const isWritten = note !== undefined && !isPinned(note) && !isIdle(note);
+    const isNew = joining.liveId.some((version) => !hasSeen(seen, version));
+    if (!isWritten || !isNew || hasNuvrelNoteContent(readView(this.#document).document.live)) return;
+    // Somebody may be writing the first letter in the empty one.
+    const formerLiveIds = [...importedPinIds, ...liveId.map(({ value }) => value)];
+    this.#put({
+      liveId: write(this.#dot, id),
+      defaultColor: write(this.#dot, winner(joining.defaultColor)),
+      importedPinIds: keepImportedPins(formerLiveIds, notes, new Set(deletedPinIds)),
+    });
+    this.writeTimer({ ...selectedGroupDocumentTimer(joining).value, autoClearDeadline: null });
   }
 
   /**

@@ -16,7 +16,7 @@ import {
 } from "@vantorel/protocol";
 import { findNoteRenames, findUnreadNotes } from "./noteRenames.js";
 import type { BaseLetters, MergingInput, MergingRoom } from "./submissions.js";
-import { followNote, renameTexts, type TextHistory } from "./textHistory.js";
+import { followNote, MAX_DELETED, renameTexts, type TextHistory } from "./textHistory.js";
 
 /** A submission and what it started from. All documents call each note by the same id. */
 export interface StartedSubmission {
@@ -28,6 +28,8 @@ export interface StartedSubmission {
   base?: LiveDocument;
   /** The base is what the client submitted last, so it surely knows all that it has typed. */
   isContinued: boolean;
+  /** See `Submission`. */
+  keptPins: readonly NuvrelNote[];
   /** The live note of the base, where the client saves it and the timer has cleared it. */
   savedId: string | undefined;
   baseLetters: BaseLetters;
@@ -63,14 +65,17 @@ export function findBase({
     (message.unknownBase ? undefined : room.documentHistory.get(sent.version));
 
   const deletedPinIds = findDeletions(room, message, startedFrom, moved);
+  const keptPins = unanswered?.keptPins ?? [];
+  // One window has deleted them, and the other one writes on there.
+  const resumed = keptPins.filter(({ id }) => findNote(sent, id));
   // What the client began with, though what it started from lacks it.
   const missing = [
     ...(unanswered && sentBase ? findForgottenNotes(unanswered.document, sentBase, deletedPinIds) : []),
     ...(startedFrom ? findRestoredPins(room, startedFrom, sent) : []),
-  ];
+  ].filter(({ id }) => !resumed.some((pin) => pin.id === id));
   const known =
-    startedFrom && missing.length > 0
-      ? { ...startedFrom, pins: [...missing, ...startedFrom.pins] }
+    startedFrom && missing.length + resumed.length > 0
+      ? { ...startedFrom, pins: [...resumed, ...missing, ...startedFrom.pins] }
       : startedFrom;
 
   const recovered = message.baseDocument && known ? findOfflineTimerOffRecovery(room, sent, known) : null;
@@ -98,6 +103,10 @@ export function findBase({
     incoming,
     base,
     isContinued: unanswered !== undefined,
+    keptPins: [
+      ...(base?.pins.filter(({ id }) => unread.has(id)) ?? []),
+      ...keptPins.filter((pin) => !resumed.includes(pin)),
+    ].slice(0, MAX_DELETED),
     savedId: startedFrom && isSavedWhileCleared(room, startedFrom, sent) ? base?.live.id : undefined,
     baseLetters: {
       letters: new Map([...renamed, ...renameKeys(new Map(own), renames)]),

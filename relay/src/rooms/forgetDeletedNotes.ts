@@ -34,11 +34,14 @@ export function forgetDeletedNotes(room: RelayRoom, historyBefore: readonly Auto
     hasNuvrelNoteContent(note) &&
     !hasId(shown, note.id) &&
     (holds(gone, note) || (hasId(gone, note.id) && !hasId(shown, findNextId(note.id))));
+  // The board has those under the next id, and their author may be writing there.
+  const hasLeft = ({ id }: NuvrelNote) => !hasId(shown, id) && !hasId(shown, findNextId(id));
   const connected = new Set(Array.from(clients.values(), submitterOf));
   room.submissions = new Map(
     Array.from(room.submissions, ([submitter, submission]) => {
       const { live, pins } = submission.document;
-      const deleted = connected.has(submitter) ? [live, ...pins].filter(isDeleted) : [];
+      const notes = [...[live, ...pins].filter(isDeleted), ...submission.keptPins.filter(hasLeft)];
+      const deleted = connected.has(submitter) ? notes : [];
       return [submitter, deleted.length > 0 ? dropNotes(submission, deleted) : submission];
     }),
   );
@@ -46,7 +49,7 @@ export function forgetDeletedNotes(room: RelayRoom, historyBefore: readonly Auto
 
 /** What its client has written elsewhere stays known: the next letters go on from there. */
 function dropNotes<Kept extends Submission>(submission: Kept, dropped: readonly NuvrelNote[]): Kept {
-  const { document, letters } = submission;
+  const { document, letters, keptPins } = submission;
   const ids = new Set(dropped.map(({ id }) => id));
   const empty = EMPTY_NOTE(document.live.createdAt);
   // With its id, it would count as one that the client has emptied.
@@ -60,5 +63,6 @@ function dropNotes<Kept extends Submission>(submission: Kept, dropped: readonly 
       pins: document.pins.filter(({ id }) => !ids.has(id)),
     },
     letters: new Map([...letters].filter(([id]) => !ids.has(id))),
+    keptPins: keptPins.filter(({ id }) => !ids.has(id)),
   };
 }

@@ -4,8 +4,10 @@ import {
   findRunChanges,
   isRecord,
   isValidLiveDocument,
+  isValidNuvrelNoteForSync,
   type Letters,
   type LiveDocument,
+  type NuvrelNote,
   type RunChange,
   Runs,
 } from "@vantorel/protocol";
@@ -40,6 +42,8 @@ type NotedSubmission = [
   originVersion: number,
   letters: [noteId: string, NotedLetters | null][],
   renames: [string, string][],
+  /** Earlier versions don't tell them. */
+  keptPins?: readonly NuvrelNote[],
 ];
 
 type NotedChange = [start: number, end: number, ...runs: [author: string, first: number, length: number][]];
@@ -158,7 +162,7 @@ function readBase([difference]: NotedBase, room: NotedRoom): RelayRoom["groupBas
 
 function describe(
   submitter: string,
-  { document, deviceId, originVersion, letters, renames }: ClientSubmission,
+  { document, deviceId, originVersion, letters, renames, keptPins }: ClientSubmission,
   { document: current, textHistory }: RelayRoom,
 ): NotedSubmission {
   return [
@@ -171,6 +175,7 @@ function describe(
       own && describeLetters(own, textHistory.letters.get(noteId)),
     ]),
     [...renames],
+    keptPins,
   ];
 }
 
@@ -226,7 +231,7 @@ function followHistory(known: TextHistory, { since, steps, texts }: NotedHistory
 }
 
 function readSubmission(
-  [submitter, deviceId, difference, originVersion, letters, renames]: NotedSubmission,
+  [submitter, deviceId, difference, originVersion, letters, renames, keptPins = []]: NotedSubmission,
   current: unknown,
   history: TextHistory,
 ): [string, ClientSubmission] {
@@ -238,6 +243,7 @@ function readSubmission(
       letters.map(([noteId, own]) => [noteId, own && readLetters(own, history.letters.get(noteId))]),
     ),
     renames: new Map(renames),
+    keptPins,
   };
   return [submitter, submission];
 }
@@ -247,6 +253,9 @@ export function readNotedTexts(told: unknown, document: LiveDocument): RoomMemor
   if (!isRecord(told)) return { submissions: new Map(), textHistory: createTextHistory(document) };
   const { submissions, textHistory, groupBase } = told as unknown as RoomMemory;
   // Once they are all read: a burst of letters tells thousands.
-  const sound = [...submissions].filter(([, submission]) => isValidLiveDocument(submission.document));
+  const sound = [...submissions].filter(
+    ([, { document: submitted, keptPins }]) =>
+      isValidLiveDocument(submitted) && keptPins.every((pin) => isValidNuvrelNoteForSync(pin)),
+  );
   return { submissions: new Map(sound), textHistory, groupBase };
 }

@@ -323,6 +323,25 @@ test("a pin in which others write while somebody deletes it stays, and only then
   expect(pinsAfter(deleted, written("Milk"))).toEqual([]);
 });
 
+test("who writes on in a pin that his other window has deleted, and that stayed, has his words there once", () => {
+  const baseDocument = documentOf(note("live"), [note("a")]);
+  const write = (text: string) => documentOf(note("live"), [note("a", text)]);
+  const written = accept(roomOf(baseDocument), { document: write("Milk"), baseDocument });
+  let room = commit(roomOf(baseDocument), written);
+  const others = {
+    document: { ...write("Oat"), version: 6 },
+    baseDocument: written.document,
+    clientId: "other",
+  };
+  room = commit(room, accept(room, others));
+  const deletion = { document: documentOf(note("live")), baseDocument, deletedPinIds: ["a"] };
+  const deleted = accept(room, deletion, written.submission);
+  room = commit(room, deleted);
+  expect(textsOf(room.document)).toEqual(["Oat"]);
+  const goesOn = { ...deletion, document: write("Milk, eggs") };
+  expect(textsOf(accept(room, goesOn, deleted.submission).document)).toEqual(["Oat, eggs"]);
+});
+
 test("so does one whose next id another pin has already", () => {
   const nextId = findNewNoteId("a", () => true);
   const room = roomOf(documentOf(note("live"), [note("a", "Milk, eggs"), note(nextId, "Bread")]));

@@ -191,6 +191,7 @@ const submit = (clientId: string, text: string) => {
     originVersion: 1,
     letters: new Map([[id, own]]),
     renames: new Map([["a", "b"]]),
+    keptPins: [live],
   });
   const step = { version, noteId: id, before: letters.get(id) ?? null };
   const textHistory = { since, letters: new Map([...letters, [id, own]]), steps: [...steps, step] };

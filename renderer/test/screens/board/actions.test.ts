@@ -469,6 +469,17 @@ test("what was written in a pin that somebody deletes is in the history, once, a
   expect(room.history.map(({ note }) => note.text).sort()).toEqual(["a written here", "b!"]);
 });
 
+test("who deletes an open pin that somebody else has deleted has it in the history once, and brings it back", () => {
+  const { board, room, receive, textsOf } = open("a", "b");
+  board.change(openPinInPlace("id of a"));
+  room.history = [createManualDeleteHistoryEntry(board.findPin("id of a")!, "default", 1000)];
+  receive((pins) => pins.slice(1));
+  deletePins(board, ["id of a"]);
+  expect(room.history.map(({ note }) => note.text)).toEqual(["a"]);
+  undoBoardChange(board);
+  expect(textsOf()).toEqual(["a", "b"]);
+});
+
 test("an open pin stays where the filter hides its new colour, and goes when it is closed", () => {
   const { board, receive } = open("a", "b");
   board.change({ ...openPinInPlace("id of a"), filter: ["default"] });

@@ -1,4 +1,3 @@
-import { hasSameContent, type NuvrelNote } from "@vantorel/protocol";
 import { layoutPinsInRows } from "../geometry/arrange.js";
 import { PIN_BOARD_CENTRE, PIN_BOARD_SIZE } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
@@ -6,6 +5,7 @@ import { createSlotFinder, findNewestPin, findNewestPinAnchor } from "../geometr
 import type { Board } from "./Board.js";
 import { keepPresent } from "./boardState.js";
 import { cardOf, lookAtCard } from "./extent.js";
+import { filePins } from "./pinActions.js";
 import { keepWrittenPins } from "./undoBoard.js";
 
 /**
@@ -63,7 +63,7 @@ export function leaveDeletedPins(board: Board): void {
   if (board.deletedPin) board.catchUp(); // the screen may be behind what was just written
   const { written, deletedPin } = board;
   if (written && deletedPin) {
-    if (!isFiled(board, written)) board.host.archiveDeletedNotes([written]);
+    filePins(board, [written]);
     board.written = null;
   }
   const { selection, editing } = board.getState();
@@ -72,6 +72,3 @@ export function leaveDeletedPins(board: Board): void {
   if (selection.every((id) => present.has(id)) && (editing === null || present.has(editing))) return;
   board.change(keepPresent(board.getState(), (id) => present.has(id)));
 }
-
-const isFiled = ({ host }: Board, written: NuvrelNote): boolean =>
-  host.autoDeletedNotes.some(({ note }) => hasSameContent({ ...note, color: written.color }, written));

@@ -5,6 +5,7 @@ import {
   createId,
   createNoteLayout,
   getAutoClearSeconds,
+  hasSameContent,
   type LiveDocument,
   MAX_AUTO_DELETED_NOTES,
   MAX_SYNC_PINS,
@@ -168,6 +169,17 @@ export function forgetPins(board: Board, ids: ReadonlySet<string>): void {
   });
 }
 
+/**
+ * Puts pins into the history. It has the open one already where others have deleted that, unless they didn't know all of it. Null: it
+ * can't take them.
+ */
+export function filePins({ host, deletedPin }: Board, pins: readonly NuvrelNote[]): AutoDeletedNote[] | null {
+  const isFiled = (pin: NuvrelNote) =>
+    pin.id === deletedPin?.id &&
+    host.autoDeletedNotes.some(({ note }) => hasSameContent({ ...note, color: pin.color }, pin));
+  return host.archiveDeletedNotes(pins.filter((pin) => !isFiled(pin)));
+}
+
 /** The pins go to the history, from where an undo brings them back. */
 export function deletePins(board: Board, ids: readonly string[]): void {
   board.catchUp();
@@ -176,7 +188,7 @@ export function deletePins(board: Board, ids: readonly string[]): void {
   if (removed.length === 0) return;
   const before = board.layout;
   const history = board.host.autoDeletedNotes;
-  const entries = board.host.archiveDeletedNotes(removed);
+  const entries = filePins(board, removed);
   // What can't be kept in the history isn't deleted.
   if (!entries) return;
   board.setDocument((document) => removePins(document, wanted));
@@ -203,7 +215,7 @@ export function requestDeletion(board: Board, ids: readonly string[]): void {
 export function clearPinBoard(board: Board): void {
   board.catchUp();
   const { pins } = board.document;
-  if (!board.host.archiveDeletedNotes(pins)) return;
+  if (!filePins(board, pins)) return;
   const ids = new Set(pins.map(({ id }) => id));
   board.setDocument((document) => removePins(document, ids));
   board.change({ positions: new Map(), sizes: new Map(), order: [], ...NOTHING_SELECTED });

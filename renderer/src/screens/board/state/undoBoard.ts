@@ -2,7 +2,7 @@ import { createId, hasSameContent, MAX_SYNC_PINS, type NuvrelNote, newNoteIds } 
 import { repeatChange } from "../../undo/noteHistory.js";
 import type { Board } from "./Board.js";
 import { keepPresent } from "./boardState.js";
-import { explainRefusal, removePins } from "./pinActions.js";
+import { explainRefusal, filePins, removePins } from "./pinActions.js";
 import {
   applyLayout,
   type BoardHistory,
@@ -137,7 +137,7 @@ function archivePins(board: Board, step: BoardStep, side: 0 | 1): BoardStep | nu
     return pin && made && (step.isDeletion || !hasSameContent(pin, made)) ? pin : [];
   });
   if (removed.length === 0) return { ...step, pushedOut: [] };
-  const entries = board.host.archiveDeletedNotes(removed);
+  const entries = filePins(board, removed);
   if (!entries) return null;
   const pins = step.pins.map((change) => {
     const pin = removed.find(({ id }) => id === change.id);

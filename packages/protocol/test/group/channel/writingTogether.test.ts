@@ -545,6 +545,24 @@ test("a member that brings a full board of pins of one age holds nobody up", () 
   expect(writer.document).toBe(brought);
 });
 
+test("a member that claims that hundreds have typed in every pin holds nobody up who saves one", () => {
+  const authors = Array.from({ length: 300 }, (_, index) => `a ${index}`);
+  const letters = { ground: "", authors, seen: [0, -1, ...authors.map(() => 0)], runs: [0, 0, 1] };
+  const pins = Array.from({ length: MAX_SYNC_PINS }, (_, index) => emptyNote(`pin${index}`, { text: "x" }));
+  const saved = createGroupDocumentReplica("group", documentOf(emptyNote("live"), pins));
+  const notes = Object.entries(saved.notes).map(([id, note]) => {
+    const content = note.content.map((version) => (id === "pin999" ? version : { ...version, letters }));
+    return [id, { ...note, content }] as const;
+  });
+  const { pin999: _, ...others } = Object.fromEntries(notes);
+  const writer = new DocumentWriter({ ...saved, notes: Object.fromEntries(notes) }, "computer");
+  const { document } = writer;
+  const start = performance.now();
+  joinSamePins(writer, [{ ...saved, notes: others }, document]);
+  expect(performance.now() - start).toBeLessThan(3000);
+  expect(writer.document).toBe(document);
+});
+
 test("of two texts that can't be joined the same one stays, however often either was written: no computer writes its own again", () => {
   const begun = createGroupDocumentReplica("group", documentOf(emptyNote("live")));
   const texts = [

@@ -228,12 +228,18 @@ function findPairs(
   byMark.delete("0");
   const pairs = new Map<string, readonly [string, string]>();
   // What few pins have in common tells most.
-  for (const ids of [...byMark.values()].sort((left, right) => left.length - right.length))
-    for (const [index, id] of ids.entries())
-      for (const other of ids.slice(index + 1)) {
+  for (const ids of [...byMark.values()].sort((left, right) => left.length - right.length)) {
+    // Mostly one is new among thousands.
+    const laterAdded = ids.filter((id) => added.has(id));
+    for (const [index, id] of ids.entries()) {
+      const isAdded = id === laterAdded[0];
+      if (isAdded) laterAdded.shift();
+      for (const other of isAdded ? ids.slice(index + 1) : laterAdded) {
         if (pairs.size === MAX_PAIRS) return [...pairs.values()];
-        if (added.has(id) || added.has(other)) pairs.set(`${id} ${other}`, [id, other]);
+        pairs.set(`${id} ${other}`, [id, other]);
       }
+    }
+  }
   return [...pairs.values()];
 }
 

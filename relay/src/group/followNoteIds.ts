@@ -97,8 +97,8 @@ function findPresentId(
   last: Submission | undefined,
 ): string {
   const follow = (id: string): string | undefined => {
-    const followed = followNote(textHistory, id, version);
-    return document.pins.find((pin) => pin.id !== id && pin.id === followed.id)?.id;
+    const followed = followNote(textHistory, id, version).id;
+    return followed !== id && document.pins.some((pin) => pin.id === followed) ? followed : undefined;
   };
   // Of two notes that were the same one, only one goes on. It has the other one's letters.
   const findByLetters = (id: string): string | undefined => {
@@ -109,7 +109,8 @@ function findPresentId(
   const followed = follow(formerId);
   if (followed) return followed;
   const known = findNoteId(formerId);
-  if (findNote(document, known)) return known;
+  // Once somebody has saved a pin, thousands come by here. To look through all pins for each of them takes 45 ms.
+  if (createNoteFinder(document)(known, 0)) return known;
   // The group's id may be a former one by now, too.
   return findByLetters(formerId) ?? follow(known) ?? findByLetters(known) ?? known;
 }

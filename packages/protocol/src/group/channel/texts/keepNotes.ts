@@ -133,11 +133,9 @@ export function joinContinuedNotes(writer: DocumentWriter, sides: readonly State
       .find((note) => note !== undefined);
     if (!former || isPinned(former)) continue;
     const written = joinContent(former).joined;
-    const continued = Object.keys(notes).filter(
-      (id) => id !== formerId && haveSameLetters(written, notes[id]!),
-    );
+    const current = formerId === currentId ? undefined : entryOf(notes, currentId);
     const id =
-      continued.find((other) => isPinned(notes[other]!)) ?? continued.find((other) => other === currentId);
+      findSavedId(writer, written) ?? (current && haveSameLetters(written, current) ? currentId : undefined);
     if (id === undefined) continue;
     const present = joinContent(notes[id]!).joined;
     const joined = goOnIn(present, written);

@@ -9,6 +9,7 @@ import { DocumentWriter } from "../../../src/group/channel/texts/documentWriter.
 import { joinVersions } from "../../../src/group/channel/texts/joinVersions.js";
 import {
   continueClearedNote,
+  joinContinuedNotes,
   joinSamePins,
   keepSavedNotes,
 } from "../../../src/group/channel/texts/keepNotes.js";
@@ -559,6 +560,25 @@ test("a member that claims that hundreds have typed in every pin holds nobody up
   const { document } = writer;
   const start = performance.now();
   joinSamePins(writer, [{ ...saved, notes: others }, document]);
+  expect(performance.now() - start).toBeLessThan(3000);
+  expect(writer.document).toBe(document);
+});
+
+test("nor does a member that claims that a thousand pins were live notes once, and that hundreds have typed in each", () => {
+  const pins = Array.from({ length: MAX_SYNC_PINS }, (_, index) => emptyNote(`pin${index}`, { text: "x" }));
+  const saved = createGroupDocumentReplica("group", documentOf(emptyNote("live"), pins));
+  const notes = Object.entries(saved.notes).map(([id, note], at) => {
+    const authors = Array.from({ length: 300 }, (_, index) => `${id} ${index}`);
+    const letters = { ground: "", authors, seen: [0, -1, ...authors.map(() => 0)], runs: [0, 0, 1] };
+    const content = note.content.map((version) => (id === "live" ? version : { ...version, letters }));
+    const pinned = note.pinned.map((version) => ({ ...version, value: id !== "live" && at % 2 === 0 }));
+    return [id, { ...note, content, pinned }] as const;
+  });
+  const importedPinIds = notes.flatMap(([id, { pinned }]) => (pinned[0]!.value ? [] : id));
+  const document = { ...saved, notes: Object.fromEntries(notes), importedPinIds };
+  const writer = new DocumentWriter(document, "computer");
+  const start = performance.now();
+  joinContinuedNotes(writer, [document]);
   expect(performance.now() - start).toBeLessThan(3000);
   expect(writer.document).toBe(document);
 });

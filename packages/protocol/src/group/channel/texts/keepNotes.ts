@@ -113,6 +113,12 @@ export function keepSavedNotes(
 }
 
 /**
+ * Former live notes that are looked for. A group gets one with each group that joins it, so hardly any has as many. A member may
+ * claim that all notes are, and every pin is searched for the letters of each.
+ */
+const MAX_FORMER_NOTES = 50;
+
+/**
  * A note is known by its letters, whatever id it has got. Several who were writing in a live note when it was cleared may each have
  * gone on with all of it in one of his own, before they heard of each other, and somebody may have saved that. The saved one gets
  * what the others have, else the live one, and they go. Who was writing in one that is gone already writes there, too.
@@ -126,12 +132,16 @@ export function joinContinuedNotes(writer: DocumentWriter, sides: readonly State
     ...sides.map((side) => readView(side).document.live.id),
     currentId,
   ]);
-  for (const formerId of formerIds) {
+  const findFormer = (id: string) => {
+    const note = [writer.document, ...sides]
+      .map((state) => entryOf(state.notes, id))
+      .find((known) => known !== undefined);
+    return note && !isPinned(note) ? note : undefined;
+  };
+  for (const formerId of [...formerIds].filter(findFormer).slice(-MAX_FORMER_NOTES)) {
     const { notes } = writer.document;
-    const former = [writer.document, ...sides]
-      .map((state) => entryOf(state.notes, formerId))
-      .find((note) => note !== undefined);
-    if (!former || isPinned(former)) continue;
+    const former = findFormer(formerId);
+    if (!former) continue;
     const written = joinContent(former).joined;
     const current = formerId === currentId ? undefined : entryOf(notes, currentId);
     const id =

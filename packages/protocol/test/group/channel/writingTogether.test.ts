@@ -6,7 +6,7 @@ import { IS_IN_HISTORY } from "../../../src/editing/gatherNotes.js";
 import { setRichTextColor, setRichTextMarks } from "../../../src/editing/richText/selectionMarks.js";
 import { setRichTextAlignment } from "../../../src/editing/richText/selectionParagraphs.js";
 import { DocumentWriter } from "../../../src/group/channel/texts/documentWriter.js";
-import { joinVersions } from "../../../src/group/channel/texts/joinVersions.js";
+import { joinContent, joinVersions } from "../../../src/group/channel/texts/joinVersions.js";
 import {
   continueClearedNote,
   joinContinuedNotes,
@@ -20,6 +20,7 @@ import {
   forkGroupDocumentReplica,
   groupSyncMember,
   importGroupDocumentReplicas,
+  isGroupDocumentReplicaState,
   materializeGroupDocumentReplica,
   mergeGroupDocumentReplicas,
   mergeGroupSyncStates,
@@ -581,6 +582,20 @@ test("nor does a member that claims that a thousand pins were live notes once, a
   joinContinuedNotes(writer, [document]);
   expect(performance.now() - start).toBeLessThan(3000);
   expect(writer.document).toBe(document);
+});
+
+test("nor does one that claims that 300,000 computers have formatted a text", () => {
+  const begun = createGroupDocumentReplica("group", documentOf(emptyNote("live", { text: "x" })));
+  const live = begun.notes.live!;
+  const formatted = Object.fromEntries(Array.from({ length: 300_000 }, (_, index) => [`bold ${index}`, 1]));
+  const letters = { ground: "", authors: [], seen: [0, -1], runs: [0, 0, 1] };
+  const claimed = { ...live.content[0]!, letters: { ...letters, formatted } };
+  const notes = { live: { ...live, content: [claimed] } };
+  expect(isGroupDocumentReplicaState({ ...begun, notes })).toBe(true);
+  const typed = { actor: "pc", counter: 1, value: { text: "y", attachments: [] }, letters };
+  const start = performance.now();
+  expect(joinContent({ ...live, content: [claimed, typed] }).joined.value.text).toBe("y x");
+  expect(performance.now() - start).toBeLessThan(1000);
 });
 
 test("of two texts that can't be joined the same one stays, however often either was written: no computer writes its own again", () => {

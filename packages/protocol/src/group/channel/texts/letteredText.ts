@@ -19,11 +19,16 @@ export const EMPTY_TEXT: LetteredText = {
   formatted: {},
 };
 
+/** Seven for each of a thousand computers. Whoever joins the text looks through them all, which takes 45 ms for 10,000. */
+const MAX_FORMATTED = 7000;
+
 /** What a version doesn't tell of its formatting counts as its author's, as in a text from before the group. */
 export function readVersion(version: TextVersion, origin: string): LetteredText {
   const formatted: unknown = version.letters?.formatted;
   // A peer's record may make no sense.
-  const isClock = isRecord(formatted) && Object.values(formatted).every((counter) => isWholeNumber(counter));
+  const counters = isRecord(formatted) ? Object.values(formatted) : null;
+  const isClock =
+    counters && counters.length <= MAX_FORMATTED && counters.every((counter) => isWholeNumber(counter));
   return {
     value: version.value,
     letters: readLetters(version, origin),

@@ -56,15 +56,20 @@ export function archiveHomelessContent(
 const findDeletedNotes = ({ current, incoming, deletedPinIds }: Change): NuvrelNote[] =>
   [...current.pins, incoming.live, ...incoming.pins].filter(({ id }) => deletedPinIds.has(id));
 
-/** The history without pins that stay on the board under other ids, as others were writing in them. */
+/**
+ * The history without pins that from now on stay on the board under other ids, as others were writing in them. Of one that has
+ * been there before, somebody may have sent the entry already, and his deletion is on its way.
+ */
 export function dropKeptPins(
   history: AutoDeletedNote[],
   renames: NoteRenames,
+  present: LiveDocument,
   next: LiveDocument,
 ): AutoDeletedNote[] {
   const isKept = ({ note, deletionReason }: AutoDeletedNote) => {
     const id = renames.get(note.id);
-    const pin = id !== undefined && deletionReason === "manual" && findNote(next, id);
+    if (id === undefined || deletionReason !== "manual" || findNote(present, id)) return false;
+    const pin = findNote(next, id);
     return pin && !addsContent(note, [pin]);
   };
   return history.some(isKept) ? history.filter((entry) => !isKept(entry)) : history;

@@ -1,5 +1,6 @@
 import {
   caretAt,
+  createManualDeleteHistoryEntry,
   type DocumentUpdateMessage,
   findNewNoteId,
   findSeen,
@@ -340,6 +341,17 @@ test("who writes on in a pin that his other window has deleted, and that stayed,
   expect(textsOf(room.document)).toEqual(["Oat"]);
   const goesOn = { ...deletion, document: write("Milk, eggs") };
   expect(textsOf(accept(room, goesOn, deleted.submission).document)).toEqual(["Oat, eggs"]);
+});
+
+test("the history keeps the entry of a pin that stayed once and is being deleted anew, whatever others write meanwhile", () => {
+  const baseDocument = documentOf(note("live"), [note("a", "Milk")]);
+  const written = { document: documentOf(note("live"), [note("a", "Milk, eggs")]), baseDocument };
+  const room = roomOf(documentOf(note("live")), { deletedPinIds: new Set(["a"]) });
+  const stayed = accept(room, written);
+  expect(textsOf(stayed.document)).toEqual(["Milk, eggs"]);
+  const autoDeletedNotes = [createManualDeleteHistoryEntry(note("a", "Milk, eggs"), "default", 1)];
+  const later = accept({ ...commit(room, stayed), autoDeletedNotes }, { ...written, clientId: "other" });
+  expect(later.autoDeletedNotes).toEqual(autoDeletedNotes);
 });
 
 test("so does one whose next id another pin has already", () => {

@@ -1,4 +1,4 @@
-import { caretAt, type NuvrelNote, type TextRun } from "@vantorel/protocol";
+import { caretAt, isLineMarker, type NuvrelNote, type TextRun } from "@vantorel/protocol";
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { type RichTextEditorHandle, remapSelectionAcrossEdit } from "../../editors/index.js";
 
@@ -19,10 +19,11 @@ export function useWaitingCaret(
     seen.current = { id, text, isWaiting: isNew || before.isWaiting };
     if (isNew || !before.isWaiting || !editor.current) return;
     const { start, end } = editor.current.getSelection();
-    // The editor has left the caret before what was written there.
+    // The editor has left the caret before what was written there, but for the marker of a list.
     const left = remapSelectionAcrossEdit(before.text, text, caretAt(before.text.length), keptText);
+    const isLeft = end === left.end || isLineMarker(text.slice(left.end, end));
     // Nobody is told of it: who waits doesn't write.
-    if (start === end && end === left.end) editor.current.setSelection(caretAt(text.length), false, false);
+    if (start === end && isLeft) editor.current.setSelection(caretAt(text.length), false, false);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a change of the text counts.
   useLayoutEffect(() => follow(), [id, text]);

@@ -4,6 +4,8 @@ import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, it } from "vitest";
 import { type RichTextEditorHandle, remapSelectionAcrossEdit } from "../../../src/editors/index.js";
+import { createEditorModel } from "../../../src/editors/text/model/editorModel.js";
+import { placeSelection } from "../../../src/editors/text/model/listItems.js";
 import { useWaitingCaret } from "../../../src/screens/live/useWaitingCaret.js";
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -32,7 +34,8 @@ function openNote() {
   show("");
   return {
     othersMakeIt(next: string) {
-      selection = remapSelectionAcrossEdit(text, next, selection);
+      const left = remapSelectionAcrossEdit(text, next, selection);
+      selection = placeSelection(createEditorModel(next, undefined, []), left);
       show(next);
     },
     click(offset: number) {
@@ -50,8 +53,10 @@ function openNote() {
 
 it("who waits goes on behind all that others write meanwhile, until he writes himself or goes elsewhere", () => {
   const note = openNote();
-  for (const text of ["k", "ke", "kee", "ke", "keep", "Keep "]) note.othersMakeIt(text);
-  expect(note.shown()).toBe("Keep |");
+  for (const text of ["• m", "• milk\n", "• milk\n• t", "", "k", "ke", "kee", "ke", "keep", "Keep "]) {
+    note.othersMakeIt(text);
+    expect(note.shown()).toBe(`${text}|`);
+  }
   note.write("milk");
   note.othersMakeIt("Keep milk cold");
   expect(note.shown()).toBe("Keep milk| cold");

@@ -379,8 +379,9 @@ const leaveOut = (change: NoteChange, later: NuvrelNote): RepeatedNoteChange =>
 
 function joinSteps<Step extends NoteChange>(all: readonly Step[], first: Step, second: Step): Step[] {
   const { note: before, kept } = leaveOut(first, second.before);
-  const { selectionBefore } = first;
-  const joined = { ...second, before, ...(selectionBefore && { selectionBefore }) };
+  // Where others have written in between, it would stand elsewhere.
+  const selectionBefore = before.text === first.before.text ? first.selectionBefore : undefined;
+  const joined = { ...second, before, selectionBefore };
   const index = all.indexOf(first);
   return [
     ...followNewest(all.slice(0, index), first.before, before, kept),

@@ -323,6 +323,20 @@ it("what was done last is taken back by itself, however often something was repl
   expect(opened.note.text).toBe("0 one ");
 });
 
+it("after an undo the caret is where the word was, also where others wrote meanwhile or much was written since", () => {
+  const opened = openEditing({ text: "Buy milk" });
+  opened.type("!");
+  opened.receive(write(0, "Anna: "));
+  opened.type("!");
+  expect(opened.editing.undo()).toEqual(caretAt("Anna: Buy milk".length));
+
+  opened.change(clearNote);
+  for (const letter of "ab ".repeat(120)) opened.type(letter);
+  let selection = opened.editing.undo();
+  while (opened.note.text !== "Anna: Buy milk") selection = opened.editing.undo();
+  expect(selection).toEqual(caretAt("Anna: Buy milk".length));
+});
+
 it("undo begins with what was done here; what arrived from elsewhere comes after it, a stroke in one step", () => {
   const opened = openEditing({ text: "note" });
   opened.change(write(4, "!"));

@@ -1,17 +1,16 @@
 import { readDocumentJournal } from "../../storage/journalRecord.js";
-import { documentJournalKey } from "../../storage/storageKeys.js";
 import { leavePrimary } from "../document/otherWindow.js";
 import { changeDocuments } from "./changes.js";
 import type { SessionContext } from "./context.js";
 import { connectAsOther, type Inheritance } from "./heir.js";
+import { otherJournalKey } from "./journal.js";
 
 /**
  * The main window was closed while the pin board went by it. What it had taken over has to arrive first, and the relay lets
  * the board in only beside it: so the board connects once more, in the main window's name, and then goes its own way.
  */
 export function finishForMain(context: SessionContext): Inheritance {
-  const { environment, window } = context;
-  const journal = readDocumentJournal(environment.storage, documentJournalKey(window.code, window.deviceId));
+  const journal = readDocumentJournal(context.environment.storage, otherJournalKey(context));
   const { other: main, disconnect } = connectAsOther(context);
   return {
     disconnect,

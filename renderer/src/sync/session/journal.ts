@@ -22,6 +22,9 @@ const ANNOUNCE_WITHIN_MS = 50;
 export const ownJournalKey = ({ window }: SessionContext): string =>
   documentJournalKey(window.code, window.clientId);
 
+export const otherJournalKey = ({ window: { code, deviceId, boardId, isBoard } }: SessionContext): string =>
+  documentJournalKey(code, isBoard ? deviceId : boardId);
+
 /** Stores the window's documents where they differ from what was stored before, and tells the other window. */
 export function recordDocuments(context: SessionContext, previous: DocumentState): void {
   const { documents, environment } = context;

@@ -6,14 +6,14 @@ import {
   keepOnlyLocalMember,
   removePairingGroupMember,
 } from "../../storage/pairingGroupStore.js";
-import { documentJournalKey, PAIRING_CODE_KEY } from "../../storage/storageKeys.js";
+import { PAIRING_CODE_KEY } from "../../storage/storageKeys.js";
 import { readStorageKey } from "../../storage/windowStorage.js";
 import { revokeDevices } from "../devices/deviceRecords.js";
 import type { DocumentState } from "../document/documentState.js";
 import { listNotes } from "../document/listNotes.js";
 import type { SessionContext } from "./context.js";
 import { changeDevices, storeGroup } from "./devices.js";
-import { recordDocuments } from "./journal.js";
+import { otherJournalKey, recordDocuments } from "./journal.js";
 import { showTrouble } from "./troubles.js";
 
 const REMOVED = "Device disconnected. Your Pins are still saved here. Restart Vantorel to finish.";
@@ -108,12 +108,9 @@ async function relocate(context: SessionContext): Promise<boolean> {
 }
 
 /** In either window: this one doesn't always hear at once of what is written in the other. */
-function timeSinceWritten({ documents, environment, window }: SessionContext): number {
-  const { code, deviceId, boardId, isBoard } = window;
-  const other = readDocumentJournal(
-    environment.storage,
-    documentJournalKey(code, isBoard ? deviceId : boardId),
-  );
+function timeSinceWritten(context: SessionContext): number {
+  const { documents, environment } = context;
+  const other = readDocumentJournal(environment.storage, otherJournalKey(context));
   const notes = [documents.document, ...(other ? [journalDocument(other)] : [])].flatMap(listNotes);
   const now = environment.clock.now();
   const ages = notes.map(({ updatedAt }) => now - updatedAt);
@@ -129,8 +126,7 @@ async function moveInPause(
   tryToMove: (documents: DocumentState) => Promise<boolean>,
 ): Promise<boolean> {
   const { clock, storage, isComposing } = context.environment;
-  const { code, boardId } = context.window;
-  const readBoard = () => readStorageKey(storage, documentJournalKey(code, boardId));
+  const readBoard = () => readStorageKey(storage, otherJournalKey(context));
   const wait = (time: number) => new Promise<void>((resolve) => void clock.after(time, resolve));
   for (let failures = 0; failures < TRIES; ) {
     const { documents } = context;

@@ -5,7 +5,6 @@ import type { DocumentJournal, PendingJournal } from "../../storage/documentJour
 import { readJournalAnnouncement } from "../../storage/journalAnnouncement.js";
 import { parseDocumentJournal } from "../../storage/journalRecord.js";
 import {
-  documentJournalKey,
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
   PAIRING_CODE_KEY,
@@ -26,7 +25,7 @@ import { finishForBoard } from "./closedBoard.js";
 import { finishForMain } from "./closedMain.js";
 import { type SessionContext, send, willReconnect } from "./context.js";
 import { createHeir, type Heir } from "./heir.js";
-import { announceJournal, ownJournalKey } from "./journal.js";
+import { announceJournal, otherJournalKey, ownJournalKey } from "./journal.js";
 
 /** For news that got lost, and where pages can't talk to each other. */
 const POLL_INTERVAL_MS = 200;
@@ -38,14 +37,15 @@ const RELAY_RETURNS_WITHIN_MS = 60_000;
 /** Follows what the other window of this desktop stores; returns what ends it. */
 export function followOtherWindow(context: SessionContext): () => void {
   const { environment, window } = context;
-  const { code, deviceId, boardId, isBoard } = window;
-  const key = documentJournalKey(code, isBoard ? deviceId : boardId);
-  const heir = createHeir(context, isBoard ? "main" : "board");
+  const { code, isBoard } = window;
+  const key = otherJournalKey(context);
+  const other = ownerOf(!isBoard);
+  const heir = createHeir(context, other);
   const look = isBoard ? createPrimaryFollower(context, heir) : createBoardFollower(context, heir);
   const read = () => look(readStorageKey(environment.storage, key));
   // Before anything is written here: who speaks for a window that is gone may know an older text of it.
   const release = environment.speakAs(
-    isBoard ? "board" : "main",
+    ownerOf(isBoard),
     "take",
     () => {},
     () => {
@@ -53,9 +53,8 @@ export function followOtherWindow(context: SessionContext): () => void {
     },
   );
 
-  const owner = ownerOf(!isBoard);
   const queueKeys = [historyArchiveOutboxKey, historyDeleteOutboxKey].map((queueKey) =>
-    queueKey(code, owner),
+    queueKey(code, other),
   );
   const stopFollowing = environment.followStorage((changed) => {
     if (changed === null || changed === key) read();

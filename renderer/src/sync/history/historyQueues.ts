@@ -1,4 +1,9 @@
-import { type AutoDeletedNote, cutHistory, isValidAutoDeletedNoteForSync } from "@vantorel/protocol";
+import {
+  type AutoDeletedNote,
+  compareHistoryEntries,
+  cutHistory,
+  isValidAutoDeletedNoteForSync,
+} from "@vantorel/protocol";
 import {
   historyArchiveOutboxKey,
   historyDeleteOutboxKey,
@@ -48,22 +53,12 @@ export function readPendingDeletions(
   return (entry) => deletes.some((deletion) => deletesEntry(deletion, entry));
 }
 
-const isNewer = (left: AutoDeletedNote, right: AutoDeletedNote): boolean =>
-  left.deletedAt > right.deletedAt ||
-  (left.deletedAt === right.deletedAt && left.note.updatedAt > right.note.updatedAt);
-
 /** One history of both, newest first: of two entries with one id the newer, and as many as a history keeps. */
 export function mergeHistoryEntries(
   first: readonly AutoDeletedNote[],
   second: readonly AutoDeletedNote[],
 ): { entries: AutoDeletedNote[] } {
-  const held = new Map<string, AutoDeletedNote>();
-  for (const entry of [...first, ...second]) {
-    const known = held.get(entry.id);
-    if (!known || isNewer(entry, known)) held.set(entry.id, entry);
-  }
-  const entries = [...held.values()].sort(
-    (left, right) => right.deletedAt - left.deletedAt || right.note.updatedAt - left.note.updatedAt,
-  );
-  return { entries: cutHistory(entries) };
+  const entries = [...first, ...second].sort(compareHistoryEntries);
+  const ids = entries.map(({ id }) => id);
+  return { entries: cutHistory(entries.filter(({ id }, index) => ids.indexOf(id) === index)) };
 }

@@ -230,6 +230,7 @@ function followHistory(known: TextHistory, { since, steps, texts }: NotedHistory
   return { since, letters, steps: [...known.steps, ...added].filter(({ version }) => version > since) };
 }
 
+/** Throws where it lacks a list; what is in its notes is looked at when all are read. */
 function readSubmission(
   [submitter, deviceId, difference, originVersion, letters, renames, keptPins = []]: NotedSubmission,
   current: unknown,
@@ -243,7 +244,7 @@ function readSubmission(
       letters.map(([noteId, own]) => [noteId, own && readLetters(own, history.letters.get(noteId))]),
     ),
     renames: new Map(renames),
-    keptPins,
+    keptPins: [...keptPins],
   };
   return [submitter, submission];
 }

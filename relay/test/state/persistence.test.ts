@@ -262,6 +262,7 @@ test("submissions that make no sense don't keep the relay from starting", async 
   const { lastChange, rooms: stored } = JSON.parse(await readFile(stateFile, "utf8"));
   for (const notedTexts of [
     { submissions: [["one", "device", { live: 1 }]], since: 1, steps: [], texts: [] },
+    { submissions: [["one", "device", {}, 1, [], [], 5]], since: 1, steps: [], texts: [] },
     { steps: 4 },
     5,
   ]) {

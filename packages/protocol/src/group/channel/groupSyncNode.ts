@@ -11,7 +11,7 @@ import { GroupDocumentReplicaError } from "../document/errors.js";
 import { groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
 import { forgetMoved, leaveOut, makeRoom } from "../document/makeRoom.js";
-import { readView } from "../document/materialize.js";
+import { findShownText, readView } from "../document/materialize.js";
 import { type CausalClock, entryOf } from "../document/registers.js";
 import { assertState, isGroupDocumentReplicaState } from "../document/validate.js";
 import { writeEdit } from "../document/writeEdit.js";
@@ -45,7 +45,7 @@ import {
   keepSavedNotes,
   keepUnseenNotes,
 } from "./texts/keepNotes.js";
-import { findShown, joinWrittenTexts, keepUnreadTexts } from "./texts/keepTexts.js";
+import { joinWrittenTexts, keepUnreadTexts } from "./texts/keepTexts.js";
 
 /** Nothing that people have to read: it comes about by itself. */
 const WAITS_FOR_ROOM = "waits for room in the group";
@@ -164,7 +164,7 @@ export class GroupSyncNode {
     if (document.notes === earlier?.notes) return letters;
     for (const [id, { content, origin }] of Object.entries(document.notes))
       if (entryOf(earlier?.notes ?? {}, id)?.content !== content)
-        letters.set(id, readLetters(findShown(content), origin));
+        letters.set(id, readLetters(findShownText(content), origin));
     return letters;
   }
 

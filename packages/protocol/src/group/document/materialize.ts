@@ -4,6 +4,7 @@ import type { AutoDeletedNote, LiveDocument } from "../../document/types.js";
 import { hasNuvrelNoteContent } from "../../note/note.js";
 import type { DrawingPath, NuvrelNote } from "../../note/types.js";
 import { canonicalJson, digest } from "../../values/canonicalJson.js";
+import { deepEqualSameKeys } from "../../values/equality.js";
 import { compareStableIdentifiers } from "../../values/identifiers.js";
 import { rememberEach } from "../../values/rememberEach.js";
 import type {
@@ -11,21 +12,27 @@ import type {
   GroupDocumentReplicaState,
   GroupDocumentView,
   ReplicatedNote,
+  TextVersion,
 } from "../records.js";
 import { FALLBACK_LIVE_PREFIX, IMPORTED_NOTE_PREFIX, scopedHash } from "./identities.js";
-import { isDeletedDrawing, isPinned, type NoteContent } from "./notes.js";
+import { isDeletedDrawing, isEmptyText, isPinned } from "./notes.js";
 import { entryOf, winner } from "./registers.js";
 import { MAX_FORMER_LIVE_TOMBSTONES, MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES } from "./tombstones.js";
 
 type Timer = GroupDocumentReplicaState["timer"][number];
 
 /** Texts written at the same time, the one to be shown last. Empty ones come first, so that they never hide words. */
-function distinctContents(register: CausalRegister<NoteContent>): readonly NoteContent[] {
-  if (register.length === 1) return [register[0]!.value];
-  const contents = [...new Map(register.map(({ value }) => [canonicalJson(value), value])).values()];
-  const isEmpty = ({ text, attachments }: NoteContent) => text === "" && attachments.length === 0;
-  return [...contents.filter(isEmpty), ...contents.filter((content) => !isEmpty(content))];
+function distinctTexts(content: readonly TextVersion[]): readonly TextVersion[] {
+  if (content.length === 1) return content;
+  const distinct = content.filter(
+    ({ value }, index) => content.findIndex((other) => deepEqualSameKeys(other.value, value)) === index,
+  );
+  const isEmpty = ({ value }: TextVersion) => isEmptyText(value);
+  return [...distinct.filter(isEmpty), ...distinct.filter((version) => !isEmpty(version))];
 }
+
+/** The version that everybody sees. */
+export const findShownText = (content: readonly TextVersion[]): TextVersion => distinctTexts(content).at(-1)!;
 
 function visibleDrawings(drawings: ReplicatedNote["drawings"]): DrawingPath[] {
   return Object.keys(drawings)
@@ -40,7 +47,7 @@ export function noteVariants(id: string, note: ReplicatedNote): NuvrelNote[] {
   const layout = winner(note.layout);
   const { createdAt, createdByClientId } = winner(note.metadata);
   const drawings = visibleDrawings(note.drawings);
-  return distinctContents(note.content).map(({ text, attachments, richText }) => ({
+  return distinctTexts(note.content).map(({ value: { text, attachments, richText } }) => ({
     id,
     text,
     attachments: [...attachments],

@@ -24,6 +24,9 @@ export const noteContent = ({ text, attachments, richText }: NuvrelNote): NoteCo
   ...(richText !== undefined && { richText }),
 });
 
+export const isEmptyText = ({ text, attachments }: NoteContent): boolean =>
+  text === "" && attachments.length === 0;
+
 export const noteMetadata = ({ createdAt, createdByClientId }: NuvrelNote): NoteMetadata => ({
   createdAt,
   ...(createdByClientId !== undefined && { createdByClientId }),
@@ -122,7 +125,7 @@ export const isPinned = (note: ReplicatedNote): boolean => note.pinned.some(({ v
 /** Left behind where groups merged or live notes changed: nobody has written in it, and nothing shows it. */
 export const isIdle = (note: ReplicatedNote): boolean =>
   !isPinned(note) &&
-  note.content.every(({ value }) => value.text === "" && value.attachments.length === 0) &&
+  note.content.every(({ value }) => isEmptyText(value)) &&
   Object.values(note.drawings).every(isDeletedDrawing);
 
 /**

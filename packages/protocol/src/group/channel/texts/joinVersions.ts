@@ -6,14 +6,11 @@ import { joinLetters } from "../../../texts/joinLetters.js";
 import { hasSeenLetters, haveSameGround, joinLetterRuns, type Letters } from "../../../texts/letters.js";
 import { canonicalJson } from "../../../values/canonicalJson.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
-import type { NoteContent } from "../../document/notes.js";
+import { isEmptyText, type NoteContent } from "../../document/notes.js";
 import { joinClocks } from "../../document/registers.js";
 import type { ReplicatedNote } from "../../records.js";
 import { findFormerText } from "./formatting.js";
 import { type LetteredText, readVersion } from "./letteredText.js";
-
-export const isEmptyText = ({ text, attachments }: NoteContent): boolean =>
-  text === "" && attachments.length === 0;
 
 const noteOf = ({ text, attachments, richText }: NoteContent): NuvrelNote => ({
   id: "note",

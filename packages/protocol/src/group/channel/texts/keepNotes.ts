@@ -22,12 +22,12 @@ import {
   readView,
   selectedGroupDocumentTimer,
 } from "../../document/materialize.js";
-import { isPinned } from "../../document/notes.js";
+import { isEmptyText, isPinned } from "../../document/notes.js";
 import { type CausalClock, entryOf, hasSeen, winner } from "../../document/registers.js";
 import { idSet } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
 import type { DocumentWriter } from "./documentWriter.js";
-import { isEmptyText, joinContent, joinVersions } from "./joinVersions.js";
+import { joinContent, joinVersions } from "./joinVersions.js";
 import type { LetteredText } from "./letteredText.js";
 
 type State = GroupDocumentReplicaState;

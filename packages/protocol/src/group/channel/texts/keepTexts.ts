@@ -12,24 +12,17 @@ import {
 } from "../../../texts/letters.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import { noteOrigin } from "../../document/identities.js";
+import { findShownText } from "../../document/materialize.js";
 import { noteContent } from "../../document/notes.js";
 import { entryOf } from "../../document/registers.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
 import type { DocumentWriter } from "./documentWriter.js";
 import { followFormatted } from "./formatting.js";
-import { isEmptyText, joinAll, joinContent } from "./joinVersions.js";
+import { joinAll, joinContent } from "./joinVersions.js";
 import { findOthers, keepPin, keepUnseenNotes } from "./keepNotes.js";
 import { EMPTY_TEXT, type LetteredText, readVersion } from "./letteredText.js";
 
 type State = GroupDocumentReplicaState;
-
-/** The version that everybody sees. */
-export function findShown(content: readonly TextVersion[]): TextVersion {
-  const distinct = content.filter(
-    ({ value }, index) => content.findIndex((other) => deepEqualSameKeys(other.value, value)) === index,
-  );
-  return distinct.findLast(({ value }) => !isEmptyText(value)) ?? distinct.at(-1)!;
-}
 
 export interface LocalEdit {
   readonly actor: string;
@@ -83,7 +76,7 @@ function joinOwnText(edit: LocalEdit, known: State, id: string, note: Replicated
   const shown = findNote(edit.before, ownId);
   const before =
     shared.find(({ value }) => shown && deepEqualSameKeys(value, noteContent(shown))) ??
-    (observed ? read(findShown(observed)) : EMPTY_TEXT);
+    (observed ? read(findShownText(observed)) : EMPTY_TEXT);
   const told = edit.letters?.get(ownId);
   const letters = (told && goOn(before, told, own)) ?? writeOwnLetters(before, read(own), own.actor, shared);
   const typed = { value: own.value, letters };

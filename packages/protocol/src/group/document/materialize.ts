@@ -15,7 +15,7 @@ import type {
   TextVersion,
 } from "../records.js";
 import { FALLBACK_LIVE_PREFIX, IMPORTED_NOTE_PREFIX, scopedHash } from "./identities.js";
-import { isDeletedDrawing, isEmptyText, isPinned } from "./notes.js";
+import { findLiveIds, isDeletedDrawing, isEmptyText, isPinned } from "./notes.js";
 import { entryOf, winner } from "./registers.js";
 import { MAX_FORMER_LIVE_TOMBSTONES, MAX_GROUP_DOCUMENT_REPLICA_TOMBSTONES } from "./tombstones.js";
 
@@ -172,14 +172,13 @@ export function readView(state: GroupDocumentReplicaState): GroupDocumentView {
 }
 
 function composeView(state: GroupDocumentReplicaState): GroupDocumentView {
-  const { notes, importedPinIds = [] } = state;
-  const liveIds = state.liveId.map(({ value }) => value);
-  const storedLiveId = liveIds.findLast((id) => {
+  const { notes } = state;
+  const stored = state.liveId.findLast(({ value: id }) => {
     const note = entryOf(notes, id);
     return note !== undefined && !isPinned(note);
   });
-  const liveId = storedLiveId ?? fallbackLiveId(state);
-  const formerLive = new Set([...importedPinIds, ...liveIds]);
+  const liveId = stored?.value ?? fallbackLiveId(state);
+  const formerLive = new Set(findLiveIds(state));
 
   let live: NuvrelNote | undefined;
   const pins: NuvrelNote[] = [];

@@ -1,6 +1,6 @@
 import { MAX_SYNC_DRAWINGS_PER_NOTE } from "../../note/limits.js";
 import type { DrawingPath, NuvrelNote } from "../../note/types.js";
-import type { CausalRegister, ReplicatedNote } from "../records.js";
+import type { CausalRegister, GroupDocumentReplicaState, ReplicatedNote } from "../records.js";
 import { GroupDocumentReplicaError } from "./errors.js";
 import { noteOrigin } from "./identities.js";
 import {
@@ -127,6 +127,12 @@ export const isIdle = (note: ReplicatedNote): boolean =>
   !isPinned(note) &&
   note.content.every(({ value }) => isEmptyText(value)) &&
   Object.values(note.drawings).every(isDeletedDrawing);
+
+/** The notes that are live or once were. Those that nobody sees as the live one are pins while there is something in them. */
+export const findLiveIds = ({ importedPinIds = [], liveId }: GroupDocumentReplicaState): string[] => [
+  ...importedPinIds,
+  ...liveId.map(({ value }) => value),
+];
 
 /**
  * Of former live notes, those that stay pins while there is something in them. Deleted notes don't, and saved ones are

@@ -9,7 +9,14 @@ import { digest } from "../../../values/canonicalJson.js";
 import { createDerivedId } from "../../../values/identifiers.js";
 import { historyOrigin } from "../../document/identities.js";
 import { latestEntry, readView, selectedGroupDocumentTimer } from "../../document/materialize.js";
-import { isIdle, isPinned, keepDrawings, keepImportedPins, newNote } from "../../document/notes.js";
+import {
+  findLiveIds,
+  isIdle,
+  isPinned,
+  keepDrawings,
+  keepImportedPins,
+  newNote,
+} from "../../document/notes.js";
 import {
   type CausalClock,
   type Dot,
@@ -118,18 +125,17 @@ export class DocumentWriter {
    * its time begins anew. `seen` is what the others had seen: a note that they know may long be a pin of theirs, and stays one.
    */
   fillLiveNote(joining: State, seen: CausalClock): void {
-    const { deletedPinIds, importedPinIds = [], liveId, notes } = this.#document;
+    const { deletedPinIds, notes } = this.#document;
     const { id } = readView(joining).document.live;
     const note = entryOf(notes, id);
     const isWritten = note !== undefined && !isPinned(note) && !isIdle(note);
     const isNew = joining.liveId.some((version) => !hasSeen(seen, version));
     if (!isWritten || !isNew || hasNuvrelNoteContent(readView(this.#document).document.live)) return;
-    // Somebody may be writing the first letter in the empty one.
-    const formerLiveIds = [...importedPinIds, ...liveId.map(({ value }) => value)];
     this.#put({
       liveId: write(this.#dot, id),
       defaultColor: write(this.#dot, winner(joining.defaultColor)),
-      importedPinIds: keepImportedPins(formerLiveIds, notes, new Set(deletedPinIds)),
+      // Somebody may be writing the first letter in the empty one.
+      importedPinIds: keepImportedPins(findLiveIds(this.#document), notes, new Set(deletedPinIds)),
     });
     this.writeTimer({ ...selectedGroupDocumentTimer(joining).value, autoClearDeadline: null });
   }

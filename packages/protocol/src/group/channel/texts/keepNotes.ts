@@ -22,7 +22,7 @@ import {
   readView,
   selectedGroupDocumentTimer,
 } from "../../document/materialize.js";
-import { isEmptyText, isPinned } from "../../document/notes.js";
+import { findLiveIds, isEmptyText, isPinned } from "../../document/notes.js";
 import { type CausalClock, entryOf, hasSeen, winner } from "../../document/registers.js";
 import { idSet } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
@@ -124,11 +124,9 @@ const MAX_FORMER_NOTES = 50;
  * what the others have, else the live one, and they go. Who was writing in one that is gone already writes there, too.
  */
 export function joinContinuedNotes(writer: DocumentWriter, sides: readonly State[]): void {
-  const { importedPinIds = [], liveId } = writer.document;
   const { id: currentId } = readView(writer.document).document.live;
   const formerIds = new Set([
-    ...importedPinIds,
-    ...liveId.map(({ value }) => value),
+    ...findLiveIds(writer.document),
     ...sides.map((side) => readView(side).document.live.id),
     currentId,
   ]);
@@ -257,8 +255,8 @@ function findPairs(
  */
 export function keepUnseenNotes(writer: DocumentWriter, sides: readonly [State, State]): void {
   keepUnseenEntries(writer, sides);
-  const { notes, liveId, importedPinIds = [] } = writer.document;
-  const formerLive = new Set([...importedPinIds, ...liveId.map(({ value }) => value)]);
+  const { notes } = writer.document;
+  const formerLive = new Set(findLiveIds(writer.document));
   const isShown = (id: string) => {
     const note = entryOf(notes, id);
     return note !== undefined && (isPinned(note) || formerLive.has(id));

@@ -34,14 +34,13 @@ interface ToldRooms {
  * kill or a power cut ends a write, no line is taken in twice, or without the one before it.
  *
  * While the next state file is written, either may be there after a kill, and that one may hold what this log couldn't take. So the
- * first change meanwhile is noted in two lines of one name: one goes on from the earlier file with its log, one from the next.
+ * first change meanwhile is noted in two lines of one name: one goes on from the earlier file with its log, one from the next. The
+ * same holds after a write that failed when its file was in place: a power cut may still bring the earlier one back.
  */
 export class ChangeLog {
   readonly #log: LineLog;
-  /** What the state file and this log tell together. */
-  #told: ToldRooms;
-  /** What the next state file tells, while that is written. */
-  #coming: ToldRooms | undefined;
+  /** What the state file and this log tell together: one for each file that may be there. */
+  #told: readonly ToldRooms[];
   /** How many lines there are, and up to which of them a power cut can't take any more. */
   #noted = 0;
   #safe = 0;
@@ -57,7 +56,7 @@ export class ChangeLog {
     readonly files?: FileSystem,
   ) {
     this.#log = new LineLog(changeLogOf(stateFile), files);
-    this.#told = { rooms: copyRooms(rooms), name: lastChange };
+    this.#told = [{ rooms: copyRooms(rooms), name: lastChange }];
   }
 
   /** Whether the state file should follow, though the changes go on. */
@@ -70,14 +69,15 @@ export class ChangeLog {
     try {
       const stored = copyRooms(rooms, findStored);
       const name = createChangeName();
-      const lines = [this.#told, this.#coming].flatMap((told) =>
-        told ? { after: told.name ?? null, name, rooms: describeChanges(stored, told.rooms) } : [],
-      );
-      const isNew = lines.some((line) => line.rooms.length > 0);
+      const lines = this.#told.map((told) => ({
+        after: told.name ?? null,
+        name,
+        rooms: describeChanges(stored, told.rooms),
+      }));
+      const isNew = lines.length > 1 || lines.some((line) => line.rooms.length > 0);
       if (isNew) {
         this.#log.append(...lines);
-        this.#told = { rooms: stored, name };
-        this.#coming = undefined;
+        this.#told = [{ rooms: stored, name }];
       }
       if (isNew || this.#isBehind) this.#noted++;
       this.#isBehind = false;
@@ -126,18 +126,19 @@ export class ChangeLog {
     this.note(rooms);
     const stored = new Map(Array.from(rooms, ([code, room]) => [code, findStorable(room)]));
     const coming = { rooms: copyRooms(stored), name: createChangeName() };
-    this.#coming = coming;
+    this.#told = [...this.#told, coming];
     const [noted, { length }] = [this.#noted, this.#log];
     let isThere = false;
     try {
       await writeStateFile(this.stateFile, encodeRelayState(stored, coming.name), this.files, () => {
         isThere = true;
       });
-    } finally {
-      // Else a change has been noted for both.
-      if (isThere && this.#coming === coming) this.#told = coming;
-      this.#coming = undefined;
+    } catch (error) {
+      if (!isThere) this.#told = this.#told.filter((told) => told !== coming);
+      throw error;
     }
+    // Else a change has been noted for both.
+    if (this.#told.includes(coming)) this.#told = [coming];
     this.#tellSafe(noted);
     if (noted === this.#noted || this.isLong) await this.#log.dropUntil(length);
     this.note(rooms);

@@ -160,6 +160,20 @@ test("what follows a state file that is there though its write failed isn't lost
   expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
 });
 
+test("what follows a state file whose place no sync has covered outlives a power cut that brings the earlier one back", async () => {
+  isDiskSlow = false;
+  await log.store(rooms);
+  const earlier = await readFile(stateFile);
+  failing = "r";
+  await expect(log.store(rooms)).rejects.toThrow("EIO");
+  change("one");
+  for (const _ of ["kill", "power cut"]) {
+    const { rooms: stored } = await loadRooms(stateFile);
+    expect(stored.get(room.code)!.lastActiveAt).toBe(room.lastActiveAt);
+    await writeFile(stateFile, earlier);
+  }
+});
+
 test("what the log couldn't take and the state file has isn't told as new once more", async () => {
   const { document } = room;
   const write = (text: string) =>

@@ -51,8 +51,7 @@ export interface OwnChange extends NoteChange {
 }
 
 /** How a change is remembered: as a step of its own, or as more of the drawing before it. */
-export type ChangeRecord =
-  Omit<OwnChange, keyof EditHistoryEntry | "left" | "letter" | "isDeleted"> | "continued";
+export type ChangeRecord = Pick<OwnChange, "kind" | "selectionBefore" | "selectionAfter"> | "continued";
 
 /** What was taken back, and can be repeated. */
 type UndoneChange = OwnChange | (NoteChange & { kind: "others" });

@@ -75,15 +75,18 @@ test("a change goes out as a difference, counts as received once it is stored, a
   expect(kindsOf(ends[1].sent)).toEqual(["ack"]);
 });
 
-test("a difference from a state that is gone is answered with a request for all", async () => {
+test("a difference from a state that is gone is answered with a request for all, twice in 15 seconds", async () => {
   const member = new Member("one");
   const { sent, send } = callByHand(member);
   const sendDelta = (id: string) => send("delta", id, { baseId: "gone", patch: [] });
   await sendDelta("too early");
   await send("hello", "hello", { state: START, capabilities: ["state-delta.v1"] });
-  await sendDelta("late");
+  for (const id of ["a", "a", "b", "c"]) await sendDelta(id);
   await settle();
-  expect(sent.filter(({ kind }) => kind === "resync").map(({ id }) => id)).toEqual(["late"]);
+  member.clock.advance(15_000);
+  await sendDelta("d");
+  await settle();
+  expect(sent.filter(({ kind }) => kind === "resync").map(({ id }) => id)).toEqual(["a", "b", "d"]);
 });
 
 test("two differences may start from one state, however large that is", async () => {

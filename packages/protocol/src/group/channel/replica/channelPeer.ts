@@ -31,6 +31,9 @@ export interface ChannelPeer {
   readonly received: Map<string, HeldState>;
   /** What the next difference to it starts from: the peer keeps that, too. */
   acknowledged: { readonly id: string; readonly offer: PendingOffer } | null;
+  /** Its differences for which it was asked for the whole state, since the start of the window. */
+  readonly resyncRequests: Set<string>;
+  resyncWindowStart: number;
   /** Its offers that wait to be merged. */
   waitingOffers: number;
   /** Since when its offers wait for this computer's disk. */
@@ -48,6 +51,8 @@ export function createChannelPeer(connection: ReplicaConnection): ChannelPeer {
     isDeltaCapable: false,
     received: new Map(),
     acknowledged: null,
+    resyncRequests: new Set(),
+    resyncWindowStart: 0,
     waitingOffers: 0,
     detach: () => {},
   };

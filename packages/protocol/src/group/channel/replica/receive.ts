@@ -29,6 +29,9 @@ import { OFFER_TRIGGERS, offerState, send } from "./offer.js";
 const MAX_WAITING_OFFERS = 8;
 /** Whoever offers something again, 15 seconds later, hears why there was no answer. */
 const SLOW_DISK_MS = 10_000;
+/** A whole state may have megabytes: a peer whose differences never fit mustn't send one for each letter. */
+const MAX_RESYNCS = 2;
+const RESYNC_WINDOW_MS = 15_000;
 
 /** Takes one message of a peer; what isn't of this protocol is for somebody else. */
 export function receiveMessage<State>(
@@ -133,6 +136,7 @@ async function takeOffer<State>(
     if (!isAttached()) return;
 
     peer.isDeltaCapable ||= message.kind === "hello" && announcesDeltas(message.capabilities);
+    peer.resyncRequests.clear();
     const { isDeltaCapable } = peer;
     const deltaBase = isDeltaCapable && offered.isSnapshot;
     // Where both have the same now, the next one shares with this computer's state all that it doesn't change.
@@ -179,10 +183,24 @@ function readDelta<State>(
   if (!peer.isDeltaCapable) return undefined;
   const base = peer.received.get(baseId);
   if (!base) {
-    send(channel, peer, { protocol: GROUP_PROTOCOL, kind: "resync", id }).catch(() => {});
+    requestWholeState(channel, peer, id);
     return undefined;
   }
   const state = applyToSnapshot(base, patch);
   if (!state) throw new Error("This device sent an unsupported group delta. Both groups were kept.");
   return state;
+}
+
+function requestWholeState<State>(channel: ChannelState<State>, peer: ChannelPeer, id: string): void {
+  const { resyncRequests } = peer;
+  const now = readClock(channel);
+  if (now - peer.resyncWindowStart >= RESYNC_WINDOW_MS) {
+    resyncRequests.clear();
+    peer.resyncWindowStart = now;
+  }
+  if (resyncRequests.has(id) || resyncRequests.size >= MAX_RESYNCS) return;
+  resyncRequests.add(id);
+  send(channel, peer, { protocol: GROUP_PROTOCOL, kind: "resync", id }).catch(() =>
+    resyncRequests.delete(id),
+  );
 }

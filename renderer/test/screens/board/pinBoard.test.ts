@@ -635,6 +635,17 @@ it("a filter is seen as long as it hides pins, and ends with a press", async () 
   expect(await button("Show all pins").count()).toBe(0);
 });
 
+it("New Pin opens one to write in also while the menu or the colours of the filter are open", async () => {
+  const ways = { Menu: ["More options"], Filter: ["More options", "Filter by colour"] };
+  for (const [text, names] of Object.entries(ways)) {
+    for (const name of names) await button(name).click();
+    await button("New Pin").click();
+    await expect.poll(focused).toBe("Edit saved pin");
+    await page.keyboard.type(text);
+    await expect.poll(texts).toContain(text);
+  }
+});
+
 it("all selected cards are dragged, those out of sight too", async () => {
   const lefts = () =>
     page

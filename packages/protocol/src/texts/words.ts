@@ -33,7 +33,10 @@ function findWords(text: string, stretch: Stretch): Stretch {
 export const isReplacement = ({ start, end, nextStart, nextEnd }: TextChange): boolean =>
   start < end && nextStart < nextEnd;
 
-/** The same changes, with one for each word in which a wanted one has replaced letters: that is another word now. */
+/**
+ * The same changes, with one for each word in which a wanted one has replaced letters: that is another word now. What was written
+ * right beside it belongs to the same change.
+ */
 export function replaceWords(
   text: string,
   changes: readonly TextChange[],
@@ -46,7 +49,7 @@ export function replaceWords(
     const isWord = !isInLast && isReplacement(change) && isWanted(change);
     let { start, end } = isWord ? findWords(text, change) : change;
     let first = change;
-    for (let last = replaced.at(-1); last && overlaps(last, { start, end }); last = replaced.at(-1)) {
+    for (let last = replaced.at(-1); last && last.end >= start; last = replaced.at(-1)) {
       first = last;
       [start, end] = [Math.min(start, last.start), Math.max(end, last.end)];
       replaced.pop();

@@ -3,7 +3,7 @@ import { joinLetters } from "../../texts/joinLetters.js";
 import type { Letters } from "../../texts/letters.js";
 import { Runs } from "../../texts/runs.js";
 import type { Side, TextPiece, TextVersions } from "../../texts/textPieces.js";
-import type { TextChange } from "../../texts/textRuns.js";
+import { composeRuns, findRunsIn, type TextChange } from "../../texts/textRuns.js";
 import { isReplacement } from "../../texts/words.js";
 import { MAX_CHANCE_MATCH } from "./findTextChanges.js";
 
@@ -45,18 +45,29 @@ export function joinTextChanges(
   );
 
   const others = new Map(incoming.map((change) => [`${change.start} ${change.end}`, change]));
-  const dropped = new Set(
-    current.map((ours) => {
-      const theirs = others.get(`${ours.start} ${ours.end}`);
-      const side = theirs && findNeedless(versions, ours, theirs, options);
-      return side && `${side} ${(side === "current" ? ours : theirs).nextStart}`;
-    }),
-  );
+  const needless = new Set<TextChange>();
+  for (const ours of current) {
+    const theirs = others.get(`${ours.start} ${ours.end}`);
+    const side = theirs && findNeedless(versions, ours, theirs, options);
+    if (side) needless.add(side === "current" ? ours : theirs);
+  }
+  const findNeeded = (changes: readonly TextChange[]) =>
+    changes
+      .filter((change) => !needless.has(change))
+      .map(({ nextStart, nextEnd }) => ({ from: nextStart, to: nextStart, length: nextEnd - nextStart }));
+  const needed = { current: findNeeded(current), incoming: findNeeded(incoming) };
   let at = 0;
   return pieces.flatMap((piece) => {
-    if (dropped.has(`${piece.from} ${piece[piece.from as Side]}`)) return [];
-    at += piece.length;
-    return { ...piece, at: at - piece.length };
+    const side = piece.from as Side | "base";
+    const start = piece[side];
+    const whole = { from: start, to: start, length: piece.length };
+    // Changes that touch are one piece, of which a part may be needless.
+    const parts =
+      side === "base" ? [whole] : composeRuns([whole], findRunsIn(needed[side], start, start + piece.length));
+    return parts.map(({ from, length }) => {
+      at += length;
+      return { ...piece, [side]: from, at: at - length, length };
+    });
   });
 }
 

@@ -137,6 +137,9 @@ test.each([
   ["", "abc", "abd", "abc abd"],
   // The same letter, seen beside another change and by itself.
   ["a\nb\nc", "a\nb\n\nc", "a\n\nb\n\nc", "a\n\nb\n\nc"],
+  // Somebody corrects a word and writes on beside it.
+  ["chocolate", "chokolate", "chokolates and tea", "chokolates and tea"],
+  ["chocolate", "chokolate", "some tea and chokolate", "some tea and chokolate"],
 ])(
   "a client that may repeat itself: from %j, %j here and %j there is %j",
   (base, current, incoming, joined) => {

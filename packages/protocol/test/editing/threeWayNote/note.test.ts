@@ -72,6 +72,13 @@ test("undo takes back formatting letter by letter, with what was typed on in it"
   expect(mergeNoteThreeWay(before, after, now)).toMatchObject({ text: "so bold word", richText: bold(3, 7) });
 });
 
+test("undo brings back what stood behind a word that others have replaced since", () => {
+  const [before, after, now] = ["chocolate with nuts", "chokolate", "chomolate"].map((text) =>
+    note({ text }),
+  );
+  expect(mergeNoteThreeWay(before!, after!, now!).text).toBe("chomolate with nuts");
+});
+
 test("other fields follow the target where the current note left them alone", () => {
   const base = note({ drawings: [path()], layout: { version: 1, width: 1, height: 1 } });
   const target = note({ color: "pink", updatedAt: 2 });

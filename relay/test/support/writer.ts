@@ -52,7 +52,7 @@ interface Progress {
  */
 export class Writer {
   #progress: Progress;
-  /** As the window remembers it, and how far this person had come before each step: that keeps its first selection. */
+  /** As the window remembers it, and how far this person had come before each step, by the selection after it. */
   #history = EMPTY_HISTORY;
   readonly #earlier = new Map<TextSelection, Progress>();
   #shown: NuvrelNote;
@@ -162,8 +162,13 @@ export class Writer {
       const after = { ...before, text, updatedAt: now };
       const made = { before, localAfter: after };
       const record = { kind: "editing", selectionBefore, selectionAfter: caretAt(caret) } as const;
+      this.#earlier.set(record.selectionAfter, earlier);
+      const steps = [...this.#history.own, record].map(({ selectionAfter }) => selectionAfter!);
       this.#history = recordChange(this.#history, made, record);
-      this.#earlier.set(selectionBefore, earlier);
+      const left = new Set(this.#history.own.map(({ selectionAfter }) => selectionAfter));
+      // One that has become a part of the next: that begins where it began.
+      const joined = steps.findIndex((step) => !left.has(step));
+      if (joined >= 0) this.#earlier.set(steps[joined + 1]!, this.#earlier.get(steps[joined]!)!);
       this.#shown = after;
       return { ...document, live: after, active: after };
     });
@@ -174,8 +179,8 @@ export class Writer {
       const step = undoChange(this.#history, document.live, "recorded");
       // Nothing that this person did is left to be seen: the next would be others' changes.
       if (step?.history.undone.at(-1)?.kind !== "editing") return document;
-      const { selectionBefore } = this.#history.own[step.history.own.length]!;
-      const progress = this.#earlier.get(selectionBefore!)!;
+      const { selectionAfter } = this.#history.own[step.history.own.length]!;
+      const progress = this.#earlier.get(selectionAfter!)!;
       const live = { ...step.note, updatedAt: now };
       // The note alone tells neither who stands first in one place nor which of the same words is whose.
       const isClear =

@@ -1,4 +1,10 @@
-import { type AutoDeletedNote, mergeAutoDeletedNotes, type NuvrelNote } from "@vantorel/protocol";
+import {
+  type AutoDeletedNote,
+  type EditHistoryEntry,
+  mergeAutoDeletedNotes,
+  type NuvrelNote,
+  rememberEach,
+} from "@vantorel/protocol";
 import { countLost, joinChanges } from "../../undo/noteHistory.js";
 import type { PinCardSize, PinPosition } from "../geometry/board.js";
 import { isManualPinSize } from "../geometry/cardSize.js";
@@ -116,16 +122,20 @@ function joinPinChanges(earlier: PinChange, later: PinChange, mostLost: number):
   if (earlier.id !== later.id) return null;
   const place = [earlier.place[0], later.place[1]] as const;
   if (!earlier.note && !later.note) return { ...later, place };
-  const [from, between] = earlier.note ?? [];
-  const [current, to] = later.note ?? [];
-  if (!from || !between || !current || !to) return null;
-  const changes = [
-    { before: from, localAfter: between },
-    { before: current, localAfter: to },
-  ] as const;
-  if (countLost(...changes) > mostLost) return null;
-  return { ...later, place, note: [joinChanges(...changes).before, to] };
+  const [first, second] = [findEdit(earlier), findEdit(later)];
+  if (!first || !second || countLost(first, second) > mostLost) return null;
+  const { before, localAfter } = joinChanges(first, second);
+  return { ...later, place, note: [before, localAfter] };
 }
+
+/**
+ * What was written in a pin; null where it came, went or only moved. Always the same object, by which its measure is remembered:
+ * with a full history, each letter asks for that of all steps, which took 100 ms in a pin with 3000 drawings.
+ */
+const findEdit = rememberEach(({ note }: PinChange): EditHistoryEntry | null => {
+  const [before, localAfter] = note ?? [];
+  return before && localAfter ? { before, localAfter } : null;
+});
 
 /** The layout with the step's pins where they were before it (0) or after it (1). */
 export function applyLayout<Layout extends BoardLayout>(

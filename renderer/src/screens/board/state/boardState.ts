@@ -31,7 +31,7 @@ export interface BoardState extends BoardLayout {
   /** Where one begins in the pin that opens: at the end of its text when null. */
   readonly initialPlace: InitialPlace | null;
   readonly hovered: string | null;
-  /** Cards are being dragged or resized: the view must not leave with them. */
+  /** Cards are being dragged or resized: those that nobody sees follow afterwards. */
   readonly isHolding: boolean;
   readonly panel: BoardPanel | null;
   /** The history's entry that is looked at. */

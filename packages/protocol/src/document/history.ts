@@ -72,7 +72,8 @@ export const compareHistoryEntries = (left: AutoDeletedNote, right: AutoDeletedN
 
 /** A time for what has been nowhere else: it comes first, and whatever was deleted at once before it can't take its place. */
 export const findNextDeletion = (history: readonly AutoDeletedNote[], now: number): number =>
-  Math.max(now, ...history.map(({ deletedAt }) => deletedAt + 1));
+  // Nobody takes a later time than that, and a member may have claimed it.
+  Math.min(Number.MAX_SAFE_INTEGER, Math.max(now, ...history.map(({ deletedAt }) => deletedAt + 1)));
 
 /** As many entries as a history holds, of a list that begins with the newest. What had no place on a full board has no other home. */
 export function cutHistory(entries: AutoDeletedNote[]): AutoDeletedNote[] {

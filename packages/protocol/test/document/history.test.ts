@@ -122,6 +122,15 @@ test("whoever makes room on a full board pushes nothing out of the history that 
   expect(texts).toEqual(["d13", "d12", "d11", "d10", "d9", "5", "4", "3", "2", "1"]);
 });
 
+test("what had no place on a full board is taken by every device, also behind a deletion at the end of time", () => {
+  const homeless = archiveHomelessNotes(
+    [historyEntry("last", Number.MAX_SAFE_INTEGER)],
+    [note({ text: "a" })],
+  );
+  expect(homeless).toHaveLength(2);
+  expect(homeless.filter((entry) => !isValidAutoDeletedNoteForSync(entry))).toEqual([]);
+});
+
 describe("restoring", () => {
   const history = [historyEntry("h", 1, note({ id: "n", text: "back" })), historyEntry("other", 1)];
 

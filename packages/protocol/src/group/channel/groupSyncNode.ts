@@ -242,9 +242,11 @@ export class GroupSyncNode {
       keepUnreadTexts(writer, state.document, edit);
       const readSides = () => [readView(state.document).document, { ...after, active: after.live }];
       startSharedTimer(writer, readSides, this.#now());
-      // Of what is frozen, the view that this test takes is remembered.
-      const next = freezeDeep(writer.document);
+      // Of what is frozen, the view that the next two steps take is remembered.
+      const written = freezeDeep(writer.document);
+      const next = freezeDeep(makeRoom(written));
       assertState(next);
+      if (next !== written) this.#options.onError(new Error(IS_IN_HISTORY));
       return { ...state, document: next };
     };
     return this.#channel.mutate(change, persist && ((state) => this.#persist(state, persist)));

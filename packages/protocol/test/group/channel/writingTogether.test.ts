@@ -1102,3 +1102,22 @@ test.each([2, 3])(
   },
   60_000,
 );
+
+test("on a full board, what somebody writes in a pin that another has deleted just then stays there, too", async () => {
+  const pins = Array.from({ length: MAX_SYNC_PINS }, (_, index) =>
+    emptyNote(`pin${index}`, { text: "Tea", createdAt: index + 1 }),
+  );
+  const [state] = createGroupStates(1, documentOf(emptyNote("live"), pins));
+  const { node, errors } = new Desktop(0, state!);
+  const observed = node.observe();
+  const { document: before } = node.view;
+  const [first, ...others] = before.pins;
+  const added = emptyNote("new", { text: "Rice", createdAt: MAX_SYNC_PINS + 1 });
+  await node.updateDocument(before, { ...before, pins: [...others, added] }, [], [first!.id]);
+  const written = { ...before, pins: [{ ...first!, text: "Tea, milk" }, ...others] };
+  await node.updateDocument(before, written, [], [], observed);
+  const { document, history } = node.view;
+  expect([document.pins.length, document.pins[0]!.text]).toEqual([MAX_SYNC_PINS, "Tea, milk"]);
+  expect(history.map(({ note }) => note.text)).toEqual(["Rice"]);
+  expect(errors).toEqual([IS_IN_HISTORY]);
+});

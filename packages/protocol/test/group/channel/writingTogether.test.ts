@@ -598,6 +598,25 @@ test("nor does one that claims that 300,000 computers have formatted a text", ()
   expect(performance.now() - start).toBeLessThan(1000);
 });
 
+test("nor does one that claims that others wrote in 500 notes while they were deleted", () => {
+  const entries = Array.from({ length: 500 }, (_, index) =>
+    createManualDeleteHistoryEntry(emptyNote(`note${index}`, { text: `${index}.` }), "default", 1),
+  );
+  const begun = createGroupDocumentReplica("group", documentOf(emptyNote("live")), entries);
+  const history = Object.entries(begun.history).map(([id, [version]]) => {
+    const { value } = version!;
+    const other = { actor: "zz", counter: 1, value: { ...value, note: { ...value.note, text: "Tea" } } };
+    return [id, [version!, other]] as const;
+  });
+  const claimed = { ...begun, clock: { ...begun.clock, zz: 1 }, history: Object.fromEntries(history) };
+  expect(isGroupDocumentReplicaState(claimed)).toBe(true);
+  const writer = new DocumentWriter(claimed, "computer");
+  const start = performance.now();
+  writer.joinHistory();
+  expect(performance.now() - start).toBeLessThan(3000);
+  expect(Object.keys(writer.document.history).length).toBe(1000);
+});
+
 test("of two texts that can't be joined the same one stays, however often either was written: no computer writes its own again", () => {
   const begun = createGroupDocumentReplica("group", documentOf(emptyNote("live")));
   const texts = [

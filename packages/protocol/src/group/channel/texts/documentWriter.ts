@@ -141,10 +141,17 @@ export class DocumentWriter {
   }
 
   /**
-   * Keeps a note that was deleted by somebody who hadn't read all of it. It comes first, however old it is: its words have been
-   * nowhere else, and what was deleted meanwhile would push it out.
+   * Keeps notes that were deleted by somebody who hadn't read all of them. They come first, however old they are: their words have
+   * been nowhere else, and what was deleted meanwhile would push them out.
    */
-  addHistory(note: NuvrelNote): void {
+  addHistory(...notes: readonly NuvrelNote[]): void {
+    const { history } = this.#document;
+    for (const note of notes) this.#addEntry(note);
+    // Each entry is held against all others, and a member may bring thousands.
+    if (this.#document.history !== history) this.#dropRepeatedDeletions();
+  }
+
+  #addEntry(note: NuvrelNote): void {
     const { defaultColor, deletedHistoryIds, history } = this.#document;
     const entries = Object.values(history).map(latestEntry);
     const known = entries.map((entry) => entry.note).filter(({ id }) => id === note.id);
@@ -159,7 +166,6 @@ export class DocumentWriter {
       deletionReason: "manual",
     };
     this.#put({ history: replaceEntries(history, new Map([[id, write(this.#dot, entry)]])) });
-    this.#dropRepeatedDeletions();
   }
 
   /**
@@ -167,16 +173,18 @@ export class DocumentWriter {
    * of their own, and don't stay behind it: who deletes them wants nothing of them left.
    */
   joinHistory(): void {
-    for (const [id, register] of Object.entries(this.#document.history)) {
+    const { history } = this.#document;
+    const joined = new Map<string, State["history"][string]>();
+    const hidden: NuvrelNote[] = [];
+    for (const [id, register] of Object.entries(history)) {
       const shown = latestEntry(register);
-      const hidden = register
-        .map(({ value }) => value.note)
-        .filter((note) => addsContent(note, [shown.note]));
-      if (hidden.length === 0) continue;
-      const { history } = this.#document;
-      this.#put({ history: replaceEntries(history, new Map([[id, write(this.#dot, shown)]])) });
-      for (const note of hidden) this.addHistory(note);
+      const notes = register.map(({ value }) => value.note).filter((note) => addsContent(note, [shown.note]));
+      if (notes.length === 0) continue;
+      joined.set(id, write(this.#dot, shown));
+      hidden.push(...notes);
     }
+    if (joined.size > 0) this.#put({ history: replaceEntries(history, joined) });
+    for (const note of hidden) this.#addEntry(note);
     this.#dropRepeatedDeletions();
   }
 

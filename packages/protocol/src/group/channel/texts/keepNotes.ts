@@ -321,11 +321,12 @@ function keepUnseenEntries(writer: DocumentWriter, sides: readonly [State, State
   if (lost.length === 0) return;
   const { live, pins } = readView(writer.document).document;
   const notes = [live, ...pins, ...allHistory(history).map((entry) => entry.note)];
-  for (const { note } of lost.map(({ value }) => value)) {
+  const isPartlyRestored = (note: NuvrelNote) => {
     // It may have another id by now, but is still as old.
     const restored = notes.filter(({ createdAt }) => createdAt === note.createdAt);
-    if (restored.length > 0 && addsContent(note, restored)) writer.addHistory(note);
-  }
+    return restored.length > 0 && addsContent(note, restored);
+  };
+  writer.addHistory(...lost.map(({ value }) => value.note).filter(isPartlyRestored));
 }
 
 interface IdentifiedNote {

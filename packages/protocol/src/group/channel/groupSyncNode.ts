@@ -10,10 +10,11 @@ import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
 import { GroupDocumentReplicaError } from "../document/errors.js";
 import { groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
+import { assertJoined } from "../document/join.js";
 import { forgetMoved, leaveOut, makeRoom } from "../document/makeRoom.js";
 import { findShownText, readView } from "../document/materialize.js";
 import { type CausalClock, entryOf } from "../document/registers.js";
-import { assertState, isGroupDocumentReplicaState } from "../document/validate.js";
+import { assertState } from "../document/validate.js";
 import { writeEdit } from "../document/writeEdit.js";
 import type {
   GroupControlMember,
@@ -87,6 +88,9 @@ export interface ObservedGroupState {
   readonly document: GroupDocumentReplicaState;
   readonly history: readonly AutoDeletedNote[];
 }
+
+const isFull = (error: unknown): boolean =>
+  error instanceof GroupDocumentReplicaError && error.code === "replica_limit";
 
 const readGroup = rememberEach(materializeGroupControlReplica);
 
@@ -356,9 +360,8 @@ export class GroupSyncNode {
     try {
       return this.#merge(current, offered, carrier);
     } catch (error) {
-      const isFull = error instanceof GroupDocumentReplicaError && error.code === "replica_limit";
       const { keepLeftOut, localDeviceId, onError } = this.#options;
-      const smaller = isFull && keepLeftOut && leaveOut(current.document, offered.document);
+      const smaller = isFull(error) && keepLeftOut && leaveOut(current.document, offered.document);
       if (!smaller) throw error;
       // What both take out would be too much: the first one does it, if it can. A phone has no history of its own.
       const isTheirs =
@@ -405,14 +408,21 @@ export class GroupSyncNode {
     });
   }
 
-  /** The state with what this computer adds by itself, unless that would pass a bound. */
+  /** The state with what this computer adds by itself. Throws when there is no space for that. */
   #write(state: GroupSyncState, add: (writer: DocumentWriter) => void): GroupSyncState {
     const member = findActiveMember(state, ({ deviceId }) => deviceId === this.#options.localDeviceId);
     if (!member) return state;
     const writer = new DocumentWriter(state.document, this.#actorOf(state, member));
     add(writer);
     const document = makeRoom(writer.document);
-    if (document === state.document || !isGroupDocumentReplicaState(document)) return state;
+    if (document === state.document) return state;
+    try {
+      assertJoined(document);
+    } catch (error) {
+      // Without it, words that somebody has deleted unread would be gone.
+      if (isFull(error)) throw error;
+      return state;
+    }
     if (document !== writer.document) this.#options.onError(new Error(IS_IN_HISTORY));
     return { ...state, document };
   }

@@ -1140,3 +1140,18 @@ test("on a full board, what somebody writes in a pin that another has deleted ju
   expect(history.map(({ note }) => note.text)).toEqual(["Rice"]);
   expect(errors).toEqual([IS_IN_HISTORY]);
 });
+
+test("what somebody wrote in a pin that another has deleted isn't lost where the group has no space for it", async () => {
+  const createPin = (id: string, createdAt: number) =>
+    emptyNote(id, { text: "x".repeat(999_000), createdAt });
+  const pins = Array.from({ length: 15 }, (_, index) => createPin(`pin${index}`, index + 1));
+  const states = createGroupStates(2, documentOf(emptyNote("live"), pins));
+  const [one, two] = states.map((state, index) => new Desktop(index, state)) as [Desktop, Desktop];
+  const added = createPin("new", 16);
+  await one.edit((document) => ({ ...document, pins: [...document.pins.slice(1), added] }), ["pin0"]);
+  await two.type("pin0", (text) => `${text}, bread`);
+  one.connect(two);
+  await settle(10);
+  expect(two.node.view.document.pins.some(({ text }) => text.endsWith(", bread"))).toBe(true);
+  expect(two.errors.length).toBeGreaterThan(0);
+});

@@ -57,20 +57,20 @@ const findDeletedNotes = ({ current, incoming, deletedPinIds }: Change): NuvrelN
   [...current.pins, incoming.live, ...incoming.pins].filter(({ id }) => deletedPinIds.has(id));
 
 /**
- * The history without pins that from now on stay on the board under other ids, as others were writing in them. Of one that has
- * been there before, somebody may have sent the entry already, and his deletion is on its way.
+ * The history without pins that stay on the board under other ids, as others were writing in them. While both the room and the sender
+ * have one, the entry came before its deletion, which is still on its way.
  */
 export function dropKeptPins(
   history: AutoDeletedNote[],
   renames: NoteRenames,
-  present: LiveDocument,
-  next: LiveDocument,
+  { current, incoming, next }: Change,
 ): AutoDeletedNote[] {
   const isKept = ({ note, deletionReason }: AutoDeletedNote) => {
     const id = renames.get(note.id);
-    if (id === undefined || deletionReason !== "manual" || findNote(present, id)) return false;
+    if (id === undefined || deletionReason !== "manual") return false;
     const pin = findNote(next, id);
-    return pin && !addsContent(note, [pin]);
+    const isDeleted = !findNote(current, id) || !findNote(incoming, id);
+    return pin && isDeleted && !addsContent(note, [pin]);
   };
   return history.some(isKept) ? history.filter((entry) => !isKept(entry)) : history;
 }

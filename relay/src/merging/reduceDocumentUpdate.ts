@@ -120,7 +120,7 @@ function settleDocument(
   next = fitIntoRoom(healed.document, current, leaveOut);
 
   const change = { current, incoming, base, next, deletedPinIds, homeless };
-  const history = dropKeptPins(archiveHomelessContent(room, change, now), renames, room.document, next);
+  const history = dropKeptPins(archiveHomelessContent(room, change, now), renames, change);
   // The live note, when it was saved and found no place: others would keep it where nobody sees it.
   const isLiveGone = homeless.length > 0 && !findNote(next, current.live.id);
   return {

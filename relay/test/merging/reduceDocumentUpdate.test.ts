@@ -354,6 +354,18 @@ test("the history keeps the entry of a pin that stayed once and is being deleted
   expect(later.autoDeletedNotes).toEqual(autoDeletedNotes);
 });
 
+test("so it does while a deletion is on its way: what its author had written before comes first", () => {
+  const baseDocument = documentOf(note("live"), [note("a", "Milk")]);
+  const autoDeletedNotes = [createManualDeleteHistoryEntry(note("a", "Milk"), "default", 1)];
+  const document = documentOf(note("live"), [note("a", "Milk, eggs")]);
+  const earlier = accept(roomOf(baseDocument, { autoDeletedNotes }), {
+    document,
+    baseDocument,
+    deletedPinIds: ["a"],
+  });
+  expect(earlier.autoDeletedNotes).toEqual(autoDeletedNotes);
+});
+
 test("so does one whose next id another pin has already", () => {
   const nextId = findNewNoteId("a", () => true);
   const room = roomOf(documentOf(note("live"), [note("a", "Milk, eggs"), note(nextId, "Bread")]));

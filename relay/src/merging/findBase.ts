@@ -86,7 +86,7 @@ export function findBase({
   const dropped = base ? findDroppedPins(room, base, submitted) : [];
   const allDeleted = dropped.length > 0 ? mergePinTombstonesStrict(deletedPinIds, dropped) : deletedPinIds;
   const unread = base ? findUnreadNotes(room, room.document, incoming, base, allDeleted) : NO_RENAMES;
-  const roomRenames = unread.size > 0 ? new Map([...renames, ...unread]) : renames;
+  const roomRenames = unread.size > 0 ? new Map([...unread, ...renames]) : renames;
   const current = renameNotes(room.document, roomRenames);
   const textHistory = renameTexts(room.textHistory, room.document, roomRenames, room.document.version + 1);
   const own = [...(unanswered?.letters ?? []), ...missing.map(({ id }) => [id, null] as const)];

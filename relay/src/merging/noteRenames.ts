@@ -118,19 +118,22 @@ export const isUnread = (
 
 /**
  * The room's notes that a submission deletes, though others have written in them what its author hasn't seen. They stay, under the
- * next id: their own counts as deleted.
+ * next id: their own counts as deleted. A restored pin is deleted by its entry in the history, whoever submits something next.
  */
 export function findUnreadNotes(
-  { autoDeletedNotes }: MergingRoom,
+  { autoDeletedNotes, protectedRestoredPins, deletedPinIds: deletedBefore }: MergingRoom,
   current: LiveDocument,
   incoming: LiveDocument,
   base: LiveDocument,
   deletedPinIds: ReadonlySet<string>,
 ): NoteRenames {
   const { live, pins } = current;
-  if (pins === incoming.pins && live.id === incoming.live.id) return new Map();
+  const archivedIds = [...protectedRestoredPins.keys()].filter((id) => deletedBefore.has(id));
+  if (archivedIds.length === 0 && pins === incoming.pins && live.id === incoming.live.id) return new Map();
   const unread = [live, ...pins].filter((note) => {
-    const seen = deletedPinIds.has(note.id) && !findNote(incoming, note.id) && findNote(base, note.id);
+    const seen = archivedIds.includes(note.id)
+      ? findArchived(autoDeletedNotes, note.id)[0]
+      : deletedPinIds.has(note.id) && !findNote(incoming, note.id) && findNote(base, note.id);
     return seen && isUnread(note, seen, autoDeletedNotes);
   });
   // The room may have kept an earlier one in that way, and goes on with both.

@@ -162,6 +162,24 @@ test("only a decision made after its restoration deletes a restored pin", () => 
     expect([textsOf(decided.document), decided.protectedRestoredPins.size]).toEqual([[], 0]);
 });
 
+test.each([
+  ["who has written in it", [note("back", "Milk, eggs")]],
+  ["who has seen as much", [note("back", "Milk")]],
+  ["who hasn't heard of it", []],
+])(
+  "a restored pin in which its deleter hasn't seen all stays, also where %s is the next to write",
+  (_, pins) => {
+    const room = roomOf(documentOf(note("live"), [note("back", "Milk, eggs")]), {
+      autoDeletedNotes: [createManualDeleteHistoryEntry(note("back", "Milk"), "default", 1)],
+      deletedPinIds: new Set(["back"]),
+      protectedRestoredPins: new Map([["back", 5]]),
+    });
+    const baseDocument = documentOf(note("live"), pins);
+    const { document } = accept(room, { document: documentOf(note("live", "x"), pins), baseDocument });
+    expect(textsOf(document)).toEqual(["Milk, eggs"]);
+  },
+);
+
 /** What two people see and do, one after the other; the relay hears of each thing before it has told of the other. */
 test.each<[string, string, [person: 0 | 1, text: string][], string]>([
   [

@@ -13,6 +13,8 @@ export interface WindowPanelState {
   extension: number;
   /** How far the window stands above its place, so that the extension stays on the screen. */
   raisedBy: number;
+  /** What the screen has no room for of base and extension; the page makes its note smaller instead. */
+  cutBy: number;
   /** The platform owned the bounds when they were last looked at. */
   managedLayout: boolean;
   reconcileScheduled: boolean;
@@ -33,6 +35,7 @@ export function createPanelState(height: number, workAreas: () => readonly WorkA
     baseHeight: baseHeightOf(height),
     extension: 0,
     raisedBy: 0,
+    cutBy: 0,
     managedLayout: false,
     reconcileScheduled: false,
     boundsRevision: 0,
@@ -50,7 +53,8 @@ export function followPanelBounds(window: ShellWindow, panel: WindowPanelState):
   const follow = () => {
     if (isManagedWindowLayout(window)) panel.managedLayout = true;
     else if (panel.managedLayout) schedulePanelBoundsReconciliation(window, panel);
-    else if (!panel.changing) panel.baseHeight = baseHeightOf(window.bounds.height - panel.extension);
+    else if (!panel.changing)
+      panel.baseHeight = baseHeightOf(window.bounds.height + panel.cutBy - panel.extension);
   };
   window.on("resize", follow);
   window.on("state", follow);
@@ -95,13 +99,14 @@ export async function setPanelHeightPreservingWidth(
   panel.changing++;
   try {
     await window.setAspectRatio(null);
+    const place = placeFor(targetHeight, window.bounds, panel);
     // While another change is under way, the present height is one that is about to go.
-    if (window.bounds.height !== targetHeight || panel.changing > 1) {
+    if (window.bounds.height !== place.height || panel.changing > 1) {
       const isSettled = await Promise.race([
-        window.setBounds(placeFor(targetHeight, window.bounds, panel)).then(() => true),
+        window.setBounds(place).then(() => true),
         wait(RESIZE_WAIT_MS, false, { ref: false }),
       ]);
-      if (!isSettled) missing = targetHeight - window.bounds.height;
+      if (!isSettled) missing = place.height - window.bounds.height;
     }
   } finally {
     panel.changing--;
@@ -110,9 +115,14 @@ export async function setPanelHeightPreservingWidth(
   }
 }
 
-/** Up as far as the screen's lower edge asks for, and down again afterwards. */
-function placeFor(height: number, bounds: Rect, panel: WindowPanelState): Rect {
+/**
+ * Up as far as the screen's lower edge asks for, and down again afterwards. It doesn't become higher than the screen: nobody
+ * could get at the tools below that.
+ */
+function placeFor(wanted: number, bounds: Rect, panel: WindowPanelState): Rect {
   const area = bestWorkArea(panel.workAreas(), bounds);
+  const height = Math.min(wanted, Math.max(area.height, bounds.height));
+  panel.cutBy = wanted - height;
   const home = bounds.y + panel.raisedBy;
   // A window that the user has pushed over the edge needs no more room than it had.
   const bottom = Math.max(area.y + area.height, home + panel.baseHeight);

@@ -37,7 +37,7 @@ test.each([
   [Number.NaN, 0],
 ])("a request of %s gives %s", async (requested, applied) => {
   expect(await extend(requested)).toBe(applied);
-  expect(window.bounds.height).toBe(638 + applied);
+  expect(window.bounds.height).toBe(Math.min(638 + applied, 1000)); // what the screen has
 });
 
 test("of requests in quick succession the last one decides", async () => {
@@ -75,8 +75,9 @@ test("at the screen's lower edge the window makes room upwards, and comes back",
   await window.setBounds({ ...window.bounds, y: 350 });
   await extend(50);
   expect(window.bounds).toMatchObject({ y: 312, height: 688 });
-  await extend(420);
-  expect(window.bounds).toMatchObject({ y: 0, height: 1058 });
+  await extend(420); // more than the screen has
+  expect(window.bounds).toMatchObject({ y: 0, height: 1000 });
+  window.events.emit("resize"); // a slow desktop tells it late
   await extend(0);
   expect(window.bounds).toMatchObject({ y: 350, height: 638 });
 });

@@ -97,6 +97,16 @@ test("a window without a place opens in the middle, also where two pixels of the
   const window = shell.openWindow(windowOptions({ bounds: { width: 400, height: 300 } }));
   await window.load(PAGE);
   expect(window.bounds).toEqual({ x: 200, y: 100, width: 400, height: 300 });
+
+  // The screen has 800 x 500 of ours: nobody could get at what lies below it.
+  const size = { width: 484, height: 638 };
+  const tall = shell.openWindow(windowOptions({ bounds: size, minimum: size }));
+  await tall.setAspectRatio(size.width / size.height);
+  await tall.load(PAGE);
+  await tall.reveal();
+  expect(tall.bounds).toEqual({ x: 158, y: 0, width: 484, height: 500 });
+  await tall.setMaximized(true);
+  await until(() => tall.bounds).toEqual({ x: 0, y: 0, width: 800, height: 500 });
   await close();
 });
 

@@ -47,7 +47,7 @@ export async function openBrowserFrame(
     await refresh();
   }
   async function setBounds({ x, y, width, height }: Rect): Promise<void> {
-    const { minimum } = options;
+    const { minimum } = options.limits(null);
     await set({
       left: Math.round(x),
       top: Math.round(y),

@@ -1,4 +1,5 @@
 import type { Rect } from "../types.js";
+import type { SizeLimits } from "./sizeLimits.js";
 
 /** All a window shows to the outside, in device-independent pixels. */
 export interface FrameState {
@@ -40,7 +41,8 @@ export interface Frame {
 /** Of a window that is still hidden. */
 export interface FrameOptions {
   bounds: Rect;
-  minimum: { width: number; height: number };
+  /** What the window keeps to with this ratio; another screen may have room for more. */
+  limits(ratio: number | null): SizeLimits;
   /** Whether the desktop draws its title bar and borders. */
   decorated: boolean;
   title: string;

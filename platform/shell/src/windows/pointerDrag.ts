@@ -1,19 +1,18 @@
 import type { Edges } from "../pageReports.js";
 import type { Rect } from "../types.js";
+import { fitLimits, type SizeLimits } from "./sizeLimits.js";
 
-export interface DragStart {
+export interface DragStart extends SizeLimits {
   edges: Edges;
   bounds: Rect;
-  minimum: { width: number; height: number };
-  /** Width to height, or null for none. */
-  ratio: number | null;
   /** What the window's display has free for windows. */
   area: Rect;
 }
 
 /** Where a window belongs whose edges, or which as a whole, the pointer has taken this far. */
 export function draggedBounds(start: DragStart, dx: number, dy: number): Rect {
-  const { edges, bounds, minimum, ratio, area } = start;
+  const { edges, bounds, area } = start;
+  const { minimum, ratio } = fitLimits(start, area);
   if (edges === "") return { ...bounds, x: bounds.x + dx, y: bounds.y + dy };
   const [west, north] = [edges.includes("w"), edges.includes("n")];
   const across = west || edges.includes("e");

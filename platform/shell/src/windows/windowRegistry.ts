@@ -4,6 +4,7 @@ import type { Rect, ShellWindow, WindowOptions } from "../types.js";
 import { openBrowserFrame } from "./browserFrame.js";
 import { ChromiumWindow, type Page } from "./chromiumWindow.js";
 import type { Frame, FrameOptions, FrameState } from "./frame.js";
+import { fitLimits, type Size } from "./sizeLimits.js";
 import type { X11Display } from "./x11Display.js";
 import { findWindow, openX11Frame, takeX11Window, X11Frame } from "./x11Frame.js";
 
@@ -165,7 +166,7 @@ export class WindowRegistry {
     const options: FrameOptions = {
       // Anew: only the browser knows how many pixels are one of ours.
       bounds: stoodAs?.normalBounds ?? this.#place(window.options),
-      minimum,
+      limits: (ratio) => fitLimits({ minimum, ratio }, this.#room),
       title,
       background,
       decorated: kind === "website",
@@ -203,14 +204,25 @@ export class WindowRegistry {
     this.#options.closed(window);
   }
 
+  /** What every screen has: a window may come to stand on any of them. */
+  get #room(): Size {
+    const least = (side: keyof Size) => Math.min(...this.workAreas.map((area) => area[side]));
+    return { width: least("width"), height: least("height") };
+  }
+
   /** Complete bounds: a window without a place opens in the middle of the primary screen. */
   #place({ bounds, minimum }: WindowOptions): Rect {
-    const area = this.workAreas.find(({ primary }) => primary) ?? this.workAreas[0];
-    const width = Math.max(bounds.width, minimum.width);
-    const height = Math.max(bounds.height, minimum.height);
+    const { x, y } = bounds;
+    const holds = (area: Rect) =>
+      x! >= area.x && x! < area.x + area.width && y! >= area.y && y! < area.y + area.height;
+    const area =
+      this.workAreas.find(holds) ?? this.workAreas.find(({ primary }) => primary) ?? this.workAreas[0];
+    const least = fitLimits({ minimum, ratio: null }, area ?? this.#room).minimum;
+    const width = bounds.width > minimum.width ? bounds.width : least.width;
+    const height = bounds.height > minimum.height ? bounds.height : least.height;
     return {
-      x: bounds.x ?? Math.round((area?.x ?? 0) + Math.max(0, (area?.width ?? width) - width) / 2),
-      y: bounds.y ?? Math.round((area?.y ?? 0) + Math.max(0, (area?.height ?? height) - height) / 2),
+      x: x ?? Math.round((area?.x ?? 0) + Math.max(0, (area?.width ?? width) - width) / 2),
+      y: y ?? Math.round((area?.y ?? 0) + Math.max(0, (area?.height ?? height) - height) / 2),
       width,
       height,
     };

@@ -258,12 +258,12 @@ export class X11Frame implements Frame {
   }
 
   #writeSizeHints(): void {
-    const { minimum } = this.#options;
+    const { minimum, ratio } = this.#options.limits(this.#ratio);
     const [width, height] = [minimum.width, minimum.height].map((value) => Math.round(value * this.#scale));
     // Rounded up, the ratio of the window as it is would cost it a line of its height.
-    const ratio = this.#ratio === null ? [0, 0] : [Math.floor(this.#ratio * RATIO_UNIT), RATIO_UNIT];
-    const flags = US_POSITION | US_SIZE | P_MIN_SIZE | P_WIN_GRAVITY | (this.#ratio === null ? 0 : P_ASPECT);
-    const values = [flags, 0, 0, 0, 0, width!, height!, 0, 0, 0, 0, ...ratio, ...ratio, 0, 0, STATIC_GRAVITY];
+    const shape = ratio === null ? [0, 0] : [Math.floor(ratio * RATIO_UNIT), RATIO_UNIT];
+    const flags = US_POSITION | US_SIZE | P_MIN_SIZE | P_WIN_GRAVITY | (ratio === null ? 0 : P_ASPECT);
+    const values = [flags, 0, 0, 0, 0, width!, height!, 0, 0, 0, 0, ...shape, ...shape, 0, 0, STATIC_GRAVITY];
     this.#display.setValues(this.id, "WM_NORMAL_HINTS", "WM_SIZE_HINTS", values);
   }
 

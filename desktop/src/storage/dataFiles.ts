@@ -10,6 +10,7 @@ export const ASSET_FOLDER_NAME = "assets";
 export const GROUP_CHECKPOINT_FILE_NAME = "group-sync-v1.json";
 export const MESH_JOURNAL_FILE_NAME = "group-mesh-v1.bin";
 export const PIN_BOARD_PLACEMENT_FILE_NAME = "pin-board-window-state.json";
+export const LIVE_NOTE_PLACEMENT_FILE_NAME = "live-note-window-state.json";
 /** What the windows have in their storage, for the case that the browser dies. */
 export const STORED_RECORDS_FILE_NAME = "window-storage.v1.json";
 /** What they have stored since that file was written. */

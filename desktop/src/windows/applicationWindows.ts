@@ -1,24 +1,24 @@
+import { join } from "node:path";
 import type { DesktopShell, EditAction, ShellWindow, WindowOptions } from "@vantorel/shell";
 import { ABORTED } from "@vantorel/shell/types";
 import { isAllowedExternalUrl, isTrustedRendererUrl, type PageOrigin } from "../security/pageTrust.js";
+import { LIVE_NOTE_PLACEMENT_FILE_NAME, PIN_BOARD_PLACEMENT_FILE_NAME } from "../storage/dataFiles.js";
 import {
   createPanelState,
   followPanelBounds,
   isManagedWindowLayout,
   type WindowPanelState,
 } from "./panelExtension.js";
-import { PinBoardPlacement } from "./pinBoardPlacement.js";
 import { loadRenderer } from "./rendererPages.js";
 import { createWebsiteWindow, isVantorelWebsiteUrl } from "./websiteWindow.js";
 import {
   BASE_WINDOW_ASPECT,
-  BASE_WINDOW_HEIGHT,
-  BASE_WINDOW_WIDTH,
+  BASE_WINDOW_SIZE,
   initialPinBoardBounds,
-  MIN_PIN_BOARD_HEIGHT,
-  MIN_PIN_BOARD_WIDTH,
+  MIN_PIN_BOARD_SIZE,
 } from "./windowDefaults.js";
-import { bestWorkArea, ensureWindowIsReachable } from "./workAreas.js";
+import { WindowPlacement } from "./windowPlacement.js";
+import { bestWorkArea, boundsOnScreen, ensureWindowIsReachable } from "./workAreas.js";
 
 const EDIT_MENU: readonly EditAction[] = [
   "undo",
@@ -44,7 +44,8 @@ export class ApplicationWindows {
   readonly #shell: DesktopShell;
   readonly #pages: PageOrigin;
   readonly #hidden: boolean;
-  readonly #placement: PinBoardPlacement;
+  readonly #liveNotePlacement: WindowPlacement;
+  readonly #pinBoardPlacement: WindowPlacement;
   readonly #panels = new WeakMap<ShellWindow, WindowPanelState>();
   /** By the link that opened them. */
   readonly #websites = new Map<string, ShellWindow>();
@@ -56,7 +57,12 @@ export class ApplicationWindows {
     this.#shell = shell;
     this.#pages = pages;
     this.#hidden = hidden;
-    this.#placement = new PinBoardPlacement(shell.userData);
+    const { userData } = shell;
+    this.#liveNotePlacement = new WindowPlacement(
+      join(userData, LIVE_NOTE_PLACEMENT_FILE_NAME),
+      BASE_WINDOW_SIZE,
+    );
+    this.#pinBoardPlacement = new WindowPlacement(join(userData, PIN_BOARD_PLACEMENT_FILE_NAME));
     shell.on("work-areas", () => {
       for (const window of shell.windows())
         if (!isManagedWindowLayout(window)) ensureWindowIsReachable(window, shell).catch(() => {}); // it may be closing
@@ -70,19 +76,28 @@ export class ApplicationWindows {
     return this.#pinBoard;
   }
 
-  /** Opens a live-note window, which becomes the current one. */
+  /** Opens a live-note window where the last one stood, but in its first size. It becomes the current one. */
   createWindow(): ShellWindow {
+    const placement = this.#liveNotePlacement;
     const window = this.#open({
       title: "Vantorel",
       background: "#222027", // of the page's title bar
-      bounds: { width: BASE_WINDOW_WIDTH, height: BASE_WINDOW_HEIGHT },
-      minimum: { width: BASE_WINDOW_WIDTH, height: BASE_WINDOW_HEIGHT },
+      bounds: { ...placement.state?.bounds, ...BASE_WINDOW_SIZE },
+      minimum: BASE_WINDOW_SIZE,
       visible: !this.#hidden,
     });
     this.#liveNote = window;
     window.on("closed", () => {
       if (this.#liveNote === window) this.#liveNote = null;
     });
+    let isPlaced = placement.state === null;
+    window.on("ready", () => {
+      // Only now the screens are known, and they may be others than last time.
+      const bounds = boundsOnScreen(window.bounds, this.#shell.workAreas());
+      if (!isPlaced) window.setBounds(bounds).catch(() => {}); // it may be closing
+      isPlaced = true;
+    });
+    placement.follow(window);
     followPanelBounds(window, this.panelOf(window));
     window.setAspectRatio(BASE_WINDOW_ASPECT).catch(() => {}); // the window may close before it is there
     loadRenderer(window, this.#pages);
@@ -92,14 +107,14 @@ export class ApplicationWindows {
   /** The pin board; a new one comes on the screen by itself when there is something to see. */
   createPinBoardWindow(): ShellWindow {
     if (this.#pinBoard) return this.#pinBoard;
-    const restored = this.#placement.state;
+    const restored = this.#pinBoardPlacement.state;
     const window = this.#open({
       title: "Vantorel — Pin Board",
       background: "#131216",
       bounds:
         restored?.bounds ??
         initialPinBoardBounds(bestWorkArea(this.#shell.workAreas(), this.#liveNote?.bounds)),
-      minimum: { width: MIN_PIN_BOARD_WIDTH, height: MIN_PIN_BOARD_HEIGHT },
+      minimum: MIN_PIN_BOARD_SIZE,
       visible: false,
     });
     this.#pinBoard = window;
@@ -110,7 +125,7 @@ export class ApplicationWindows {
     this.#pinBoardShown = hasSomethingToShow(window).then(async () => {
       if (restored?.maximized) await window.setMaximized(true);
       if (restored?.fullscreen) await window.setFullscreen(true);
-      this.#placement.follow(window); // only now it stands as it did
+      this.#pinBoardPlacement.follow(window); // only now it stands as it did
       await this.#reveal(window);
     });
     this.#pinBoardShown.catch(() => {}); // heard by those who asked for the window
@@ -158,9 +173,10 @@ export class ApplicationWindows {
       await Promise.all([this.#liveNote, this.#pinBoard].map((window) => window?.askToClose()));
   }
 
-  /** Saves the pin board's placement now, since the application is about to end. */
+  /** Saves where the windows stand now, since the application is about to end. */
   flushPlacement(): void {
-    this.#placement.flush();
+    this.#liveNotePlacement.flush();
+    this.#pinBoardPlacement.flush();
   }
 
   async #reveal(window: ShellWindow): Promise<boolean> {

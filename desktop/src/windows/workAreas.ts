@@ -32,6 +32,16 @@ export function reachableBounds(bounds: Rect, workAreas: readonly WorkArea[]): R
   return isReachable ? null : centredBounds(bestWorkArea(workAreas), bounds);
 }
 
+/** The nearest bounds at which a work area shows the whole window, or as much of it as it has room for. */
+export function boundsOnScreen(bounds: Rect, workAreas: readonly WorkArea[]): Rect {
+  const area = bestWorkArea(workAreas, bounds);
+  return {
+    ...bounds,
+    x: Math.max(area.x, Math.min(bounds.x, area.x + area.width - bounds.width)),
+    y: Math.max(area.y, Math.min(bounds.y, area.y + area.height - bounds.height)),
+  };
+}
+
 /** Brings back a window whose display has been removed. */
 export async function ensureWindowIsReachable(
   window: ShellWindow,

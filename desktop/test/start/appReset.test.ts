@@ -36,6 +36,7 @@ const wiped = [
   "group-mesh-v1.bin.removed-0123456789abcdef01234567.bin",
   "group-sync-v1.json",
   "pin-board-window-state.json",
+  "live-note-window-state.json",
   "protocol-v2-peers.bin",
   "relay-state.json",
   "relay-state.json.1.ab.tmp",

@@ -21,6 +21,20 @@ test("a pin board that goes before it has appeared doesn't change where the next
   await folder.remove();
 });
 
+test("the live note comes back where it stood, in its first size", async () => {
+  const folder = await temporaryFolder();
+  const { shell, windows } = createFakeShell();
+  shell.userData = folder.path;
+  const pages = { packagedEntryPath: "/pages/index.html" };
+  const window = new ApplicationWindows({ shell, pages }).createWindow();
+  await window.setAspectRatio(null);
+  await window.setBounds({ x: 30, y: 40, width: 600, height: 800 });
+  window.close();
+  new ApplicationWindows({ shell, pages }).createWindow();
+  expect(windows[1]!.bounds).toEqual({ x: 30, y: 40, width: 484, height: 638 });
+  await folder.remove();
+});
+
 test("a link to the website has one window, which a second press brings back", () => {
   const { shell, windows } = createFakeShell();
   shell.userData = "/nowhere";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { initialPinBoardBounds } from "../../src/windows/windowDefaults.js";
-import { bestWorkArea, reachableBounds } from "../../src/windows/workAreas.js";
+import { bestWorkArea, boundsOnScreen, reachableBounds } from "../../src/windows/workAreas.js";
 
 const rect = (x: number, y: number, width: number, height: number) => ({ x, y, width, height });
 
@@ -20,4 +20,14 @@ test("a window is moved only when no display shows enough of it", () => {
   expect(reachableBounds(rect(0, 5000, 2000, 520), areas)).toEqual(rect(0, 240, 1600, 520));
   expect(bestWorkArea(areas, rect(1500, 0, 400, 100))).toBe(areas[0]);
   expect(bestWorkArea(areas, rect(9000, 0, 400, 100))).toBe(areas[1]);
+});
+
+test("a window that comes back stands wholly on the screen that shows most of it", () => {
+  const areas = [
+    { ...rect(1600, 0, 800, 600), primary: false },
+    { ...rect(0, 0, 1600, 1000), primary: true },
+  ];
+  expect(boundsOnScreen(rect(1300, 400, 484, 638), areas)).toEqual(rect(1116, 362, 484, 638));
+  expect(boundsOnScreen(rect(1700, 100, 484, 638), areas)).toEqual(rect(1700, 0, 484, 638));
+  expect(boundsOnScreen(rect(5000, 200, 484, 638), areas)).toEqual(rect(1116, 200, 484, 638));
 });

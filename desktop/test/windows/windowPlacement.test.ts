@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { normalizePinBoardWindowState, PinBoardPlacement } from "../../src/windows/pinBoardPlacement.js";
+import { normalizePinBoardWindowState, WindowPlacement } from "../../src/windows/windowPlacement.js";
 import { FakeWindow } from "../support/fakeShell.js";
 
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
@@ -28,7 +28,7 @@ test("a stored placement is rounded to a usable size; a broken one is none", () 
 
 test("the last placement is written once the window rests, at once when it must be, and read by the next start", async () => {
   const path = join(folder.path, "pin-board-window-state.json");
-  const placement = new PinBoardPlacement(folder.path);
+  const placement = new WindowPlacement(path);
   expect(placement.state).toBeNull();
   const window = new FakeWindow({ bounds: { x: 10, y: 20, width: 800, height: 600 } });
   placement.follow(window);
@@ -40,7 +40,7 @@ test("the last placement is written once the window rests, at once when it must 
   expect(text).toBe(
     '{"version":1,"bounds":{"x":10,"y":20,"width":800,"height":600},"maximized":true,"fullscreen":false}',
   );
-  expect(new PinBoardPlacement(folder.path).state).toEqual(placement.state);
+  expect(new WindowPlacement(path).state).toEqual(placement.state);
 
   window.state.maximized = false;
   window.events.emit("state");
@@ -48,7 +48,7 @@ test("the last placement is written once the window rests, at once when it must 
 });
 
 test("a profile that can't be written keeps nothing from working", () => {
-  const placement = new PinBoardPlacement(join(folder.path, "missing"));
+  const placement = new WindowPlacement(join(folder.path, "missing", "file"));
   const window = new FakeWindow({ bounds: { width: 800, height: 600 } });
   placement.follow(window);
   placement.flush();

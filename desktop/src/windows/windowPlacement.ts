@@ -1,13 +1,12 @@
 import { readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
 import { isRecord } from "@vantorel/protocol";
 import type { Rect, ShellWindow } from "@vantorel/shell";
-import { PIN_BOARD_PLACEMENT_FILE_NAME } from "../storage/dataFiles.js";
-import { MIN_PIN_BOARD_HEIGHT, MIN_PIN_BOARD_WIDTH } from "./windowDefaults.js";
+import { MIN_PIN_BOARD_SIZE, type Size } from "./windowDefaults.js";
 
 export const PIN_BOARD_WINDOW_STATE_VERSION = 1;
 const SAVE_DELAY_MS = 180; // a window that is being moved writes once, when it has come to rest
 
+/** The window of the live note is remembered in the same form. */
 export interface PinBoardWindowState {
   version: typeof PIN_BOARD_WINDOW_STATE_VERSION;
   /** Those it returns to from maximised, minimised or full screen. */
@@ -17,7 +16,10 @@ export interface PinBoardWindowState {
 }
 
 /** The placement in whole pixels and of a usable size, or null when it is none. */
-export function normalizePinBoardWindowState(value: unknown): PinBoardWindowState | null {
+export function normalizePinBoardWindowState(
+  value: unknown,
+  minimum = MIN_PIN_BOARD_SIZE,
+): PinBoardWindowState | null {
   if (!isRecord(value) || value.version !== PIN_BOARD_WINDOW_STATE_VERSION || !isRecord(value.bounds))
     return null;
   const { x, y, width, height } = value.bounds;
@@ -27,24 +29,24 @@ export function normalizePinBoardWindowState(value: unknown): PinBoardWindowStat
     bounds: {
       x: Math.round(x as number),
       y: Math.round(y as number),
-      width: Math.max(MIN_PIN_BOARD_WIDTH, Math.round(width as number)),
-      height: Math.max(MIN_PIN_BOARD_HEIGHT, Math.round(height as number)),
+      width: Math.max(minimum.width, Math.round(width as number)),
+      height: Math.max(minimum.height, Math.round(height as number)),
     },
     maximized: value.maximized === true,
     fullscreen: value.fullscreen === true,
   };
 }
 
-/** Remembers where the pin board stood, across restarts too. A profile that can't be written is no obstacle. */
-export class PinBoardPlacement {
-  readonly #path: string;
+/** Remembers where a window stood, across restarts too. A profile that can't be written is no obstacle. */
+export class WindowPlacement {
   #state: PinBoardWindowState | null | undefined;
   #window: ShellWindow | null = null;
   #timer: NodeJS.Timeout | null = null;
 
-  constructor(userData: string) {
-    this.#path = join(userData, PIN_BOARD_PLACEMENT_FILE_NAME);
-  }
+  constructor(
+    readonly path: string,
+    readonly minimum?: Size,
+  ) {}
 
   /** Read from the file when it is first needed: a reset at start may still remove it. */
   get state(): PinBoardWindowState | null {
@@ -70,22 +72,22 @@ export class PinBoardPlacement {
     this.#timer = null;
     if (!this.#state) return;
     try {
-      writeFileSync(this.#path, JSON.stringify(this.#state));
+      writeFileSync(this.path, JSON.stringify(this.#state));
     } catch {
-      // The board opens at its usual place next time.
+      // The window opens at its usual place next time.
     }
   }
 
   #remember({ normalBounds: bounds, state: { maximized, fullscreen } }: ShellWindow): void {
     const version = PIN_BOARD_WINDOW_STATE_VERSION;
-    this.#state = normalizePinBoardWindowState({ version, bounds, maximized, fullscreen });
+    this.#state = normalizePinBoardWindowState({ version, bounds, maximized, fullscreen }, this.minimum);
     if (this.#timer) clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.flush(), SAVE_DELAY_MS);
   }
 
   #load(): PinBoardWindowState | null {
     try {
-      return normalizePinBoardWindowState(JSON.parse(readFileSync(this.#path, "utf8")));
+      return normalizePinBoardWindowState(JSON.parse(readFileSync(this.path, "utf8")), this.minimum);
     } catch {
       return null;
     }

@@ -13,7 +13,7 @@ import type { WindowStorage } from "../../storage/windowStorage.js";
 import { findKeptNote } from "../note/notePlace.js";
 import { ErrorDialog } from "../notices/ErrorDialog.js";
 import { BoardContext, type BoardScreen } from "./BoardContext.js";
-import { Cards, cardAround, findMatchInCard, pinAround } from "./cards/Cards.js";
+import { Cards, cardAround, findMatchInCard, measureLongPins, pinAround } from "./cards/Cards.js";
 import { beginPinDrag } from "./cards/dragging.js";
 import styles from "./PinBoard.module.css";
 import { BoardBars, ZoomControls } from "./panels/BoardBars.js";
@@ -53,6 +53,7 @@ function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()
   if (left) openPin(board, left.id);
   const contents = new CardContents(viewport);
   board.findMatch = (id, query) => findMatchInCard(board, contents, id, query);
+  board.measureLongPins = () => measureLongPins(board, contents);
   return { board, contents };
 }
 
@@ -106,7 +107,12 @@ function useArrivals(board: Board, host: BoardHost): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may let arrivals in
   useLayoutEffect(() => {
     leaveDeletedPins(board);
-    placeArrivedPins(board);
+    let isLatest = true;
+    // Still before anything is painted, but no effect may draw the cards whose length has to be known.
+    queueMicrotask(() => isLatest && placeArrivedPins(board));
+    return () => {
+      isLatest = false;
+    };
   }, [board, pins, isManual, editing, host.isSynchronized, host.primaryJournalArrivalRevision]);
   const hasFirstLayout = isManual || pins.length === 0;
   useEffect(() => {

@@ -1,3 +1,4 @@
+import type { NuvrelNote } from "@vantorel/protocol";
 import { leavingMapping, mapGroupDocumentImportedId } from "@vantorel/protocol/group";
 import type { PageServer } from "@vantorel/testing";
 import type { Page } from "playwright-core";
@@ -714,4 +715,52 @@ it("a card stays as high as its text while one or another device writes in a lin
   await expect.poll(texts).toEqual([`${text}iii`]);
   await nextFrames();
   expect(await wide.getAttribute("data-heights")).toBe(String(await heightOf()));
+});
+
+it("long pins that nobody has looked at yet don't lie on others, whether the board, the user or another device places them", async () => {
+  const long = "somewhere extraordinarily ".repeat(90);
+  const pins = Array.from({ length: 60 }, (_, index) =>
+    createPin(`${index}`, index % 4 ? "short" : long, { updatedAt: 9000 - index }),
+  );
+  const countCovered = async () => {
+    await button("Fit all pins").click();
+    await expect.poll(() => page.locator("[data-pin-id] > button:empty").count()).toBe(0);
+    await nextFrames();
+    return page.locator("[data-pin-id]").evaluateAll((cards) => {
+      const boxes = cards.map((each) => each.getBoundingClientRect());
+      const isOn = (one: DOMRect, other: DOMRect) =>
+        other !== one &&
+        other.left < one.right &&
+        one.left < other.right &&
+        other.top < one.bottom &&
+        one.top < other.bottom;
+      return boxes.filter((box) => boxes.some((other) => isOn(box, other))).length;
+    });
+  };
+  const open = (opened: NuvrelNote[]) =>
+    page.evaluate((each) => {
+      localStorage.clear();
+      window.board.open(each);
+    }, opened);
+  await open(pins);
+  await nextFrames();
+  expect(await countCovered()).toBe(0);
+
+  await page.evaluate(() => {
+    const key = "nuvrel.pinBoardPositions.v4.123456.manual";
+    localStorage.clear();
+    localStorage.setItem(key, "true");
+    window.board.open();
+  });
+  await button("More options").click();
+  await button("Arrange newest first").click();
+  expect(await countCovered()).toBe(0);
+
+  await open(pins.slice(1, 2));
+  await nextFrames();
+  await page.evaluate(
+    (arrived) => window.board.receive((document) => ({ ...document, pins: [...document.pins, ...arrived] })),
+    pins.slice(2),
+  );
+  expect(await countCovered()).toBe(0);
 });

@@ -14,7 +14,7 @@ import {
 import { atomId, mediaAtomAround } from "../../../editors/index.js";
 import { useBoardScreen } from "../BoardContext.js";
 import { PinEditorInCard } from "../editor/PinEditorInCard.js";
-import { recordPinContentHeight } from "../geometry/cardSize.js";
+import { isSurelyShort, recordPinContentHeight } from "../geometry/cardSize.js";
 import type { Point } from "../geometry/zoom.js";
 import { findPreview, markMatches, measureFirstMatch } from "../preview/markMatches.js";
 import type { Board } from "../state/Board.js";
@@ -55,19 +55,36 @@ function findPointInCard(target: EventTarget, x: number, y: number): Point {
 export const focusCard = (id: string): void =>
   findCard(id)?.querySelector<HTMLElement>(":scope > button")?.focus({ preventScroll: true });
 
+/** Finds out how long the cards are that were never near the window: until then, that is only estimated. */
+function measureCards(board: Board, contents: CardContents, ids: readonly string[]): void {
+  const unknown = ids.filter((id) => !contents.isFilled(id));
+  if (unknown.length === 0) return;
+  contents.fill(unknown);
+  let { sizes } = board.getState();
+  for (const id of unknown) {
+    const card = findCard(id);
+    const preview = card && findPreview(card);
+    if (preview) sizes = recordPinContentHeight(sizes, board.document.pins, id, preview.offsetHeight);
+  }
+  board.change({ sizes });
+}
+
+export function measureLongPins(board: Board, contents: CardContents): void {
+  const long = board.document.pins.filter((pin) => !isSurelyShort(pin));
+  measureCards(
+    board,
+    contents,
+    long.map(({ id }) => id),
+  );
+}
+
 /** Where a card has what is searched for; its beginning when that isn't shown. */
 export function findMatchInCard(board: Board, contents: CardContents, id: string, query: string): Point {
-  const isNew = !contents.isFilled(id);
-  contents.fill(id);
+  measureCards(board, contents, [id]);
+  reachAllPins(board); // the board can't be moved beyond its pins
   const card = findCard(id);
   const preview = card && findPreview(card);
   if (!preview) return { x: 0, y: 0 };
-  if (isNew) {
-    // How long it is was only estimated, and the board can't be moved beyond its pins.
-    const { sizes } = board.getState();
-    board.change({ sizes: recordPinContentHeight(sizes, board.document.pins, id, preview.offsetHeight) });
-    reachAllPins(board);
-  }
   const match = measureFirstMatch(preview, query);
   return match ? findPointInCard(card, match.left, match.top) : { x: 0, y: 0 };
 }

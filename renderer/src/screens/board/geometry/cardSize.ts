@@ -46,8 +46,7 @@ export const measurePinDrawingHeight = (note: NuvrelNote, width: number): number
 export const measureDrawingSurfaceHeight = (drawings: readonly DrawingPath[], layout: NoteLayout): number =>
   drawingsBottomExtent(drawings, layout) + NOTE_TEXT_METRICS.padding;
 
-/** The size of a card that nobody has resized or measured. */
-export const estimatePinCardSize = rememberEach((note: NuvrelNote): Size => {
+const estimateContentHeight = rememberEach((note: NuvrelNote): number => {
   const scale = noteDisplayScale(PIN_CARD_WIDTH);
   const { lineHeight, padding } = NOTE_TEXT_METRICS;
   const lines = note.text
@@ -66,9 +65,23 @@ export const estimatePinCardSize = rememberEach((note: NuvrelNote): Size => {
     const width = imageDisplayWidthToPixels(displayWidth, PIN_CARD_WIDTH, contentWidth);
     return sum + width * aspect + padding * scale;
   }, 0);
-  const needed = Math.max(textHeight + mediaHeight, measurePinDrawingHeight(note, PIN_CARD_WIDTH));
-  return { width: PIN_CARD_WIDTH, height: Math.max(PIN_CARD_MIN_HEIGHT, Math.ceil(needed)) };
+  return Math.max(textHeight + mediaHeight, measurePinDrawingHeight(note, PIN_CARD_WIDTH));
 });
+
+/** The size of a card that nobody has resized or measured. */
+export const estimatePinCardSize = rememberEach(
+  (note: NuvrelNote): Size => ({
+    width: PIN_CARD_WIDTH,
+    height: Math.max(PIN_CARD_MIN_HEIGHT, Math.ceil(estimateContentHeight(note))),
+  }),
+);
+
+/** Wide letters take up to so many times the lines that are estimated. */
+const MOST_OVER_ESTIMATE = 2;
+
+/** Whether one knows without measuring that a card has its least height, as most have. */
+export const isSurelyShort = (note: NuvrelNote): boolean =>
+  estimateContentHeight(trimPinForDisplay(note)) * MOST_OVER_ESTIMATE <= PIN_CARD_MIN_HEIGHT;
 
 export function minimumPinCardSize(note: NuvrelNote): Size {
   const { width, height } = estimatePinCardSize(note);

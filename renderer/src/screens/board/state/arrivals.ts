@@ -16,7 +16,7 @@ export function placeArrivedPins(board: Board): void {
   const { host, document } = board;
   keepWrittenPins(board);
   if (!host.isSynchronized && host.primaryJournalArrivalRevision === 0) return;
-  const { positions, sizes, isManual, selection, panel } = board.getState();
+  const { positions, isManual, selection, panel } = board.getState();
   const known = board.knownPinIds;
   board.knownPinIds = new Set(document.pins.map(({ id }) => id));
   const isFirst = !board.hasSeenFirstSync;
@@ -25,6 +25,8 @@ export function placeArrivedPins(board: Board): void {
   const arrived = document.pins.filter(({ id }) => !known.has(id) && !positions.has(id));
   if (arrived.length === 0) return;
 
+  board.measureLongPins();
+  const { sizes } = board.getState();
   const others = document.pins.filter((pin) => !arrived.includes(pin));
   const rows = layoutPinsInRows(others, sizes, PIN_BOARD_SIZE, PIN_BOARD_SIZE);
   const placed = new Map([...rows, ...positions]);
@@ -51,6 +53,7 @@ export function placeArrivedPins(board: Board): void {
 export function keepFirstLayout(board: Board): void {
   const [newest] = board.newestFirst;
   if (board.getState().isManual || !newest) return;
+  board.measureLongPins();
   board.change({ positions: board.positions, order: board.order, isManual: true });
   board.viewport.reveal(cardOf(board, newest));
 }

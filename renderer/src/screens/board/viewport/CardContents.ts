@@ -42,11 +42,10 @@ export class CardContents {
     return this.#filled.has(id);
   }
 
-  /** Gives a card its content at once, wherever it lies. */
-  fill(id: string): void {
-    if (this.#filled.has(id)) return;
-    this.#filled.add(id);
-    flushSync(() => this.#listeners.get(id)?.());
+  /** Gives cards their content at once, wherever they lie. */
+  fill(ids: readonly string[]): void {
+    const empty = ids.filter((id) => !this.#filled.has(id));
+    if (empty.length > 0) flushSync(() => this.#fillCards(empty));
   }
 
   /** Tells when that card gets its content; returns what ends it. */
@@ -62,9 +61,13 @@ export class CardContents {
   #fill(): void {
     this.#frame = 0;
     const near = this.#listEmptyCardsInView();
-    for (const { id } of near.slice(0, FILLED_PER_FRAME)) this.#filled.add(id);
-    for (const { id } of near.slice(0, FILLED_PER_FRAME)) this.#listeners.get(id)?.();
+    this.#fillCards(near.slice(0, FILLED_PER_FRAME).map(({ id }) => id));
     if (near.length > FILLED_PER_FRAME) this.#fillLater();
+  }
+
+  #fillCards(ids: readonly string[]): void {
+    for (const id of ids) this.#filled.add(id);
+    for (const id of ids) this.#listeners.get(id)?.();
   }
 
   /** Whether the card would be near the window. */

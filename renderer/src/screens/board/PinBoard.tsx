@@ -53,6 +53,7 @@ function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()
   if (left) openPin(board, left.id);
   const contents = new CardContents(viewport);
   board.findMatch = (id, query) => findMatchInCard(board, contents, id, query);
+  board.isInUse = () => document.hasFocus() || document.documentElement.matches(":hover");
   board.measureLongPins = () => measureLongPins(board, contents);
   return { board, contents };
 }

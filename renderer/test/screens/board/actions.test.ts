@@ -489,7 +489,7 @@ test("an open pin stays where the filter hides its new colour, and goes when it 
   expect(board.visiblePins).toEqual([]);
 });
 
-test("pins that arrive get a free place near the newest one and are shown; who has selected another goes on with that", () => {
+test("pins that arrive get a free place near the newest one and are shown, unless somebody is at work on the board", () => {
   const { board, receive } = open("a");
   const { left, top } = board.positions.get("id of a")!;
   receive((pins) => [...pins, createPin("first", "first", { updatedAt: 2000 })]);
@@ -509,8 +509,14 @@ test("pins that arrive get a free place near the newest one and are shown; who h
   receive((pins) => [...pins, createPin("found", "a as well", { updatedAt: 3500 })]);
   expect([board.viewport.view, board.currentResult?.id, board.resultIndex]).toEqual([view, "id of a", 1]);
 
+  board.change({ panel: null });
+  board.isInUse = () => true;
+  receive((pins) => [...pins, createPin("pointed", "pointed", { updatedAt: 3700 })]);
+  expect(board.viewport.view).toEqual(view);
+  board.isInUse = () => false;
+
   // Nor does the board go to a pin that the filter hides.
-  board.change({ panel: null, filter: ["yellow"] });
+  board.change({ filter: ["yellow"] });
   receive((pins) => [...pins, createPin("third", "third", { updatedAt: 4000, color: "blue" })]);
   expect(board.viewport.view).toEqual(view);
 });

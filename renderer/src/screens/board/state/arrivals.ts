@@ -9,8 +9,9 @@ import { filePins } from "./pinActions.js";
 import { keepWrittenPins } from "./undoBoard.js";
 
 /**
- * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them. Whoever has
- * selected something, or searches, is at work there: that stays in view, and what the keys mean is always their own choice.
+ * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them. Whoever is at
+ * the board, has selected something, or searches, is at work there: what they see stays where it is, or a press would hit
+ * another pin, and what the keys mean is always their own choice. A board that opens begins with what came meanwhile.
  */
 export function placeArrivedPins(board: Board): void {
   const { host, document } = board;
@@ -42,7 +43,7 @@ export function placeArrivedPins(board: Board): void {
   ];
   board.change({ positions: placed, order, isManual: true });
   const newest = findNewestPin(arrived.filter((pin) => board.visiblePins.includes(pin)));
-  const isAtWork = selection.length > 0 || panel === "search";
+  const isAtWork = selection.length > 0 || panel === "search" || (board.isInUse() && !isFirst);
   if (newest && !isAtWork) lookAtCard(board, cardOf(board, newest));
 }
 

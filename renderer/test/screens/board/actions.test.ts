@@ -6,6 +6,7 @@ import {
 } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { movePins } from "../../../src/screens/board/cards/dragging.js";
+import { PIN_BOARD_SIZE } from "../../../src/screens/board/geometry/board.js";
 import { keepFirstLayout } from "../../../src/screens/board/state/arrivals.js";
 import type { Board } from "../../../src/screens/board/state/Board.js";
 import {
@@ -135,10 +136,16 @@ test("a colour that joins the filter shows its pins, also where those of another
   expect(isShown(bread)).toBe(true);
 });
 
-test("a board that is opened for the first time shows the newest pin, wherever long ones push the rows", () => {
-  const { board } = open("line\n".repeat(80), ...Array.from({ length: 17 }, (_, index) => `pin ${index}`));
-  const { left, top } = cardOf(board, board.newestFirst[0]!);
-  expect(board.viewport.shows({ left, top, width: 1, height: 1 })).toBe(true);
+test("a board that is opened for the first time shows the newest pin, and long ones push none beyond the board", () => {
+  for (const lines of [80, 3000]) {
+    const { board } = open(
+      "line\n".repeat(lines),
+      ...Array.from({ length: 17 }, (_, index) => `pin ${index}`),
+    );
+    const { left, top } = cardOf(board, board.newestFirst[0]!);
+    expect(board.viewport.shows({ left, top, width: 1, height: 1 })).toBe(true);
+    expect(Math.max(...board.newestFirst.map((pin) => cardOf(board, pin).top))).toBeLessThan(PIN_BOARD_SIZE);
+  }
 });
 
 test("a result that lies below the bars, or far away, comes out from there", () => {
@@ -521,7 +528,7 @@ test("pins that arrive get a free place near the newest one and are shown, unles
   expect(board.viewport.view).toEqual(view);
 });
 
-test("whatever shows a long pin shows its beginning, to be read, and leaves the others near; one button shows all", () => {
+test("whatever shows a long pin shows its beginning, to be read, and leaves the others near; one button shows all, and none as a speck", () => {
   const long = createPin("long", "line\n".repeat(3000), { updatedAt: 5000 });
   const { board, room, follow, receive } = open(...Array.from({ length: 30 }, (_, index) => `pin ${index}`));
   const { viewport } = board;
@@ -549,12 +556,13 @@ test("whatever shows a long pin shows its beginning, to be read, and leaves the 
   viewport.scrollTo(0, 0);
   stepSearchResult(board, 0);
   expect(look()).toEqual(isRead);
-  viewport.scrollTo(100, 7900);
+  viewport.scrollTo(7900, 7900);
   toggleColourFilter(board, "yellow");
   expect(look()).toEqual(isRead);
   fitAllPins(board);
   expect(look()).toMatchObject({ isBeside: true });
   expect(board.newestFirst.every((pin) => viewport.shows(cardOf(board, pin)))).toBe(true);
+  expect(viewport.view.zoom).toBeGreaterThan(0.1);
 });
 
 test("cards that lie beyond the board are moved from there, not thrown back", () => {

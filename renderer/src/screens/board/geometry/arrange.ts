@@ -9,6 +9,7 @@ import {
   type PinPosition,
   type PinPositions,
   type PinSizes,
+  SEEN_AT_ONCE,
   type Size,
 } from "./board.js";
 import { resolvePinCardSize } from "./cardSize.js";
@@ -119,12 +120,13 @@ const COLUMN_PITCH = PIN_CARD_WIDTH + PIN_GAP_X;
 
 /**
  * Columns side by side. Each pin goes where the most room is, from the left: a long one takes a column for itself and pushes
- * none of the others away.
+ * none of the others away. Of the height, it counts with its beginning.
  */
 function layoutPinsInPage(pins: readonly NuvrelNote[], sizes: PinSizes, columns: number): PinLayout {
   const ends: number[] = Array(columns).fill(0);
   const positions = new Map<string, PinPosition>();
   let width = 0;
+  let height = 0;
   for (const pin of pins) {
     const card = resolvePinCardSize(pin, sizes);
     const taken = Math.min(columns, Math.ceil((card.width + PIN_GAP_X) / COLUMN_PITCH));
@@ -134,8 +136,9 @@ function layoutPinsInPage(pins: readonly NuvrelNote[], sizes: PinSizes, columns:
     positions.set(pin.id, { left: column * COLUMN_PITCH, top });
     ends.fill(top + card.height + PIN_GAP_Y, column, column + taken);
     width = Math.max(width, column * COLUMN_PITCH + card.width);
+    height = Math.max(height, top + Math.min(card.height, SEEN_AT_ONCE));
   }
-  return { positions, width, height: Math.max(...ends) - PIN_GAP_Y };
+  return { positions, width, height };
 }
 
 /** So much smaller than they could be, all pins together are a thin strip. */

@@ -32,6 +32,9 @@ export const PIN_CARD_MAX_WIDTH = 1800;
 /** The smallest that a card can be made, as a share of what its content would like. */
 export const PIN_CARD_MIN_SIZE_FACTOR = 0.1;
 
+/** Of a card. Near a longer one is near its beginning. */
+export const SEEN_AT_ONCE = 1600;
+
 /** Free board between cards that are laid out. */
 export const PIN_GAP_X = 64;
 export const PIN_GAP_Y = 54;

@@ -8,6 +8,7 @@ import {
   type PinPosition,
   type PinPositions,
   type PinSizes,
+  SEEN_AT_ONCE,
   type Size,
 } from "./board.js";
 import { resolvePinCardSize } from "./cardSize.js";
@@ -49,9 +50,6 @@ export const findNewestPin = (pins: readonly NuvrelNote[]): NuvrelNote | undefin
     (newest, pin) => (newest && newest.updatedAt >= pin.updatedAt ? newest : pin),
     undefined,
   );
-
-/** Board units of a card that are seen at once. Near a longer one is near its beginning. */
-const SEEN_AT_ONCE = 1600;
 
 /** The middle of the pin that was changed last, near which new pins belong; else that of the board. */
 export function findNewestPinAnchor(

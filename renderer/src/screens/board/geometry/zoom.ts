@@ -86,6 +86,23 @@ export function fitRectInViewport(
   return { centerX: left + width / 2, centerY: top + height / 2, zoom };
 }
 
+/** The part of the board that pins take. */
+export interface PinsExtent extends BoardRect {
+  /** The same as `bottom` where only the beginning of long pins counts. */
+  readonly beginningsBottom: number;
+}
+
+/** So much smaller than they could be, pins are specks beside a long one. */
+const SPECKS_FACTOR = 2;
+
+/** Where to look to see all pins: as a whole, or only the beginning of long ones where these would make all others specks. */
+export function fitPinsInViewport(pins: PinsExtent, { width, height }: Size) {
+  const fit = (bottom: number) =>
+    fitRectInViewport({ ...pins, bottom }, width, height, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y);
+  const [whole, beginnings] = [fit(pins.bottom), fit(pins.beginningsBottom)];
+  return beginnings.zoom > SPECKS_FACTOR * whole.zoom ? beginnings : whole;
+}
+
 export const computeCardFocusZoom = (
   { width, height }: Size,
   viewportWidth: number,

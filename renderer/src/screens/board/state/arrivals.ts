@@ -1,10 +1,10 @@
-import { layoutPinsInRows } from "../geometry/arrange.js";
+import { arrangePinsToFit, layoutPinsInRows } from "../geometry/arrange.js";
 import { PIN_BOARD_CENTRE, PIN_BOARD_SIZE } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { createSlotFinder, findNewestPin, findNewestPinAnchor } from "../geometry/freeSlot.js";
 import type { Board } from "./Board.js";
 import { keepPresent } from "./boardState.js";
-import { cardOf, lookAtCard } from "./extent.js";
+import { cardOf, findExtent, lookAtCard } from "./extent.js";
 import { filePins } from "./pinActions.js";
 import { keepWrittenPins } from "./undoBoard.js";
 
@@ -48,14 +48,20 @@ export function placeArrivedPins(board: Board): void {
 }
 
 /**
- * Pins that nobody has arranged yet stay from now on where the automatic rows have put them. One begins with the newest:
- * in the middle of the board, there may be nothing between long ones.
+ * Pins that nobody has arranged yet stay from now on where the automatic rows have put them. Where these reach beyond the board,
+ * as a long pin pushes them there, nobody would find them: then they are arranged. One begins with the newest: in the middle of the
+ * board, there may be nothing.
  */
 export function keepFirstLayout(board: Board): void {
   const [newest] = board.newestFirst;
   if (board.getState().isManual || !newest) return;
   board.measureLongPins();
-  board.change({ positions: board.positions, order: board.order, isManual: true });
+  const { width, height } = board.viewport.size;
+  const positions =
+    findExtent(board)!.bottom <= PIN_BOARD_SIZE
+      ? board.positions
+      : arrangePinsToFit(board.newestFirst, board.getState().sizes, width, height).positions;
+  board.change({ positions, order: board.order, isManual: true });
   board.viewport.reveal(cardOf(board, newest));
 }
 

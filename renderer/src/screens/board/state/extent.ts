@@ -1,6 +1,6 @@
 import type { NuvrelNote } from "@vantorel/protocol";
-import { type PinPosition, type Size, UNKNOWN_POSITION } from "../geometry/board.js";
-import { type BoardRect, computeCardFocusZoom, SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
+import { type PinPosition, SEEN_AT_ONCE, type Size, UNKNOWN_POSITION } from "../geometry/board.js";
+import { computeCardFocusZoom, type PinsExtent, SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 
 /** Where a pin lies, and how much it takes. */
@@ -13,14 +13,21 @@ export const cardOf = (board: Board, pin: NuvrelNote): PinPosition & Size => ({
 export function findExtent(
   board: Board,
   pins: readonly NuvrelNote[] = board.document.pins,
-): BoardRect | null {
-  const extent = { left: Infinity, top: Infinity, right: -Infinity, bottom: -Infinity };
+): PinsExtent | null {
+  const extent = {
+    left: Infinity,
+    top: Infinity,
+    right: -Infinity,
+    bottom: -Infinity,
+    beginningsBottom: -Infinity,
+  };
   for (const pin of pins) {
     const { left, top, width, height } = cardOf(board, pin);
     extent.left = Math.min(extent.left, left);
     extent.top = Math.min(extent.top, top);
     extent.right = Math.max(extent.right, left + width);
     extent.bottom = Math.max(extent.bottom, top + height);
+    extent.beginningsBottom = Math.max(extent.beginningsBottom, top + Math.min(height, SEEN_AT_ONCE));
   }
   return pins.length === 0 ? null : extent;
 }

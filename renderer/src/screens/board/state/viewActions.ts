@@ -2,9 +2,8 @@ import type { NoteColor } from "@vantorel/protocol";
 import { arrangePinsToFit } from "../geometry/arrange.js";
 import type { PinPosition, Size } from "../geometry/board.js";
 import {
-  fitRectInViewport,
+  fitPinsInViewport,
   PIN_FIT_PADDING_X,
-  PIN_FIT_PADDING_Y,
   type Point,
   SMALLEST_READABLE_ZOOM,
 } from "../geometry/zoom.js";
@@ -47,8 +46,7 @@ export function fitAllPins(board: Board): void {
   const extent = findExtent(board, board.visiblePins);
   if (!extent) return;
   const { viewport } = board;
-  const { width, height } = viewport.size;
-  const fit = fitRectInViewport(extent, width, height, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y);
+  const fit = fitPinsInViewport(extent, viewport.size);
   if (Math.abs(viewport.view.zoom - fit.zoom) <= ZOOM_TOLERANCE)
     viewport.glideTo({ x: fit.centerX, y: fit.centerY });
   else viewport.zoomToTarget(fit);

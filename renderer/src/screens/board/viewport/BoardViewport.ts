@@ -1,13 +1,11 @@
 import { PIN_BOARD_SIZE, type PinPosition, type Size } from "../geometry/board.js";
 import {
-  type BoardRect,
   clampZoom,
   computeBoardFitZoom,
   computeBoardWorldGeometry,
   extendBoard,
-  fitRectInViewport,
-  PIN_FIT_PADDING_X,
-  PIN_FIT_PADDING_Y,
+  fitPinsInViewport,
+  type PinsExtent,
   type Point,
   WHOLE_BOARD,
   zoomToPercent,
@@ -51,7 +49,7 @@ export interface BoardViewportOptions {
 export class BoardViewport {
   #view: BoardView;
   #size: Size;
-  #pins: BoardRect | null = null;
+  #pins: PinsExtent | null = null;
   #fitZoom: number;
   #sheets: Sheets | null = null;
   #frame = 0;
@@ -121,9 +119,9 @@ export class BoardViewport {
    * Lets the window show all of these pins beside what floats over the board, also where they lie at its edge or beyond it.
    * Nothing is shown smaller because one of them is long.
    */
-  reach(pins: BoardRect): void {
+  reach(pins: PinsExtent): void {
     const before = this.#pins;
-    if (before && (Object.keys(pins) as (keyof BoardRect)[]).every((side) => pins[side] === before[side]))
+    if (before && (Object.keys(pins) as (keyof PinsExtent)[]).every((side) => pins[side] === before[side]))
       return;
     this.#pins = pins;
     this.#fitZoom = this.#computeFitZoom();
@@ -225,10 +223,7 @@ export class BoardViewport {
     const { width, height } = this.#size;
     const whole = computeBoardFitZoom(PIN_BOARD_SIZE, PIN_BOARD_SIZE, width, height);
     if (!this.#pins) return whole;
-    return Math.min(
-      whole,
-      fitRectInViewport(this.#pins, width, height, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y).zoom,
-    );
+    return Math.min(whole, fitPinsInViewport(this.#pins, this.#size).zoom);
   }
 
   #keepInside(view: BoardView): BoardView {

@@ -55,10 +55,10 @@ function findPointInCard(target: EventTarget, x: number, y: number): Point {
 export const focusCard = (id: string): void =>
   findCard(id)?.querySelector<HTMLElement>(":scope > button")?.focus({ preventScroll: true });
 
-/** Finds out how long the cards are that were never near the window: until then, that is only estimated. */
+/** Finds out how long the cards are that nobody has seen yet: until then, that is only estimated. */
 function measureCards(board: Board, contents: CardContents, ids: readonly string[]): void {
-  const unknown = ids.filter((id) => !contents.isFilled(id));
-  if (unknown.length === 0) return;
+  const measured = board.getState().sizes;
+  const unknown = ids.filter((id) => !contents.isFilled(id) || !measured.has(id));
   contents.fill(unknown);
   let { sizes } = board.getState();
   for (const id of unknown) {

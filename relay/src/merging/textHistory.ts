@@ -96,19 +96,24 @@ export function findPresentLetters({ letters }: TextHistory, note: NuvrelNote): 
 
 /**
  * The id that a note of an earlier version has by now, and the letters that it had then: undefined where it still has them, null where
- * nobody knows them any more.
+ * nobody knows them any more. It may be called by any id that it has had.
  */
 export function followNote(
-  { since, steps }: TextHistory,
+  history: TextHistory,
   noteId: string,
   version: number,
 ): { id: string; letters: Letters | null | undefined } {
+  const { since, steps } = history;
   let id = noteId;
   let letters: Letters | null | undefined = version < since ? null : undefined;
   for (const step of steps) {
     if (step.version <= version) continue;
     if (step.formerId === id) id = step.noteId;
-    else if (step.noteId === id && letters === undefined) letters = step.before;
+    else if (step.noteId === id && letters === undefined) {
+      // It has got that id since.
+      if (step.formerId !== undefined) return followNote(history, step.formerId, version);
+      letters = step.before;
+    }
   }
   return { id, letters };
 }

@@ -22,6 +22,7 @@ import {
   authorOf,
   beginLetters,
   createTextHistory,
+  followNote,
   followTexts,
   isNobodys,
   nameAuthor,
@@ -685,6 +686,19 @@ test("the room follows the letters of a note that gets another id", () => {
   const { document } = accept(room, { document: written("Milk!"), baseDocument: written("Milk") });
   // By the texts alone, both might be the same letter.
   expect(textsOf(document)).toEqual(["Milk!!"]);
+});
+
+test("the letters that a note had are the same by each id that it has had", () => {
+  const texts = [note("old", "Milk"), note("old", "Milk!"), note("new", "Milk!"), note("other")];
+  const documents = texts.map((live, version) => documentOf(live, [], { version }));
+  let history = createTextHistory(documents[0]!);
+  for (const [index, document] of documents.slice(1).entries()) {
+    const renames = new Map(document.live.id === "new" ? [["old", "new"]] : []);
+    history = followTexts(history, documents[index]!, document, { renames });
+  }
+  const [known, other] = ["old", "new"].map((id) => followNote(history, id, 0).letters);
+  expect(other).toBe(known);
+  expect(known!.runs).toHaveLength(4);
 });
 
 test.each([

@@ -242,13 +242,15 @@ export class JoinedTexts implements NoteJoins {
     if (joined?.ofRoom) return joined;
     const known = this.start.baseLetters.letters.get(submitted.id);
     const isBack = !before && after;
-    if (base && known !== null && hasSameText(base, submitted) && !isBack) return { ofClient: known };
+    const isUntouched = base && hasSameText(base, submitted) && !isBack;
+    if (isUntouched && known !== null) return { ofClient: known };
     if (!after) return { ofClient: null };
     const own = joined?.ofClient;
     if (hasSameText(submitted, after)) {
       const taken = own ?? this.#nameLetters(base, before, after);
       return { ofRoom: taken, ofClient: taken };
     }
+    if (isUntouched) return { ofClient: null };
     // The room has another text, and what the client goes on to write belongs to its own.
     const ofClient = own === undefined ? beginLetters(this.#nameUnknown(submitted.id), submitted) : own;
     return { ofRoom: this.#nameLetters(base, before, after), ofClient };

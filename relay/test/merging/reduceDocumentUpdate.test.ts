@@ -294,6 +294,23 @@ test("what a client sends again that the relay has forgotten is there once", () 
   expect(accept(room, sent).document.live.text).toBe("2 Milk, eggs, a");
 });
 
+test("who writes elsewhere in between goes on in a text whose letters the relay has forgotten", () => {
+  const baseDocument = documentOf(note("live"), [note("a", "Milk")], { version: 4 });
+  let room = roomOf(documentOf(note("live"), [note("a", "2 Milk")]));
+  let last: Submission | undefined;
+  for (const [live, pin] of [
+    ["", "Milk, tea"],
+    ["Eggs", "Milk, tea"],
+    ["Eggs", "Milk, oat, tea"],
+  ] as const) {
+    const document = documentOf(note("live", live), [note("a", pin)], { version: 4 });
+    const update = accept(room, { document, baseDocument }, last);
+    last = update.submission;
+    room = commit(room, update);
+  }
+  expect(textsOf(room.document)).toEqual(["2 Milk, oat, tea"]);
+});
+
 test("two who save the same live note and write on share the pin and the next live note", () => {
   const before = documentOf(note("live", "Milk"));
   const save = (text: string, next: string, nextText: string) => ({

@@ -647,6 +647,31 @@ it("New Pin opens one to write in also while the menu or the colours of the filt
   }
 });
 
+it("a new pin that is closed with nothing in it is gone, but not with a picture that is still being read", async () => {
+  await button("New Pin").click();
+  await expect.poll(focused).toBe("Edit saved pin");
+  await expect.poll(texts).toContain("");
+  await page.keyboard.press("Escape");
+  await expect.poll(texts).toHaveLength(NAMES.length);
+
+  await button("New Pin").click();
+  await expect.poll(focused).toBe("Edit saved pin");
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(20, 20);
+    canvas.getContext("2d");
+    const picture = await canvas.convertToBlob();
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File([picture], "lake.png", { type: "image/png" }));
+    const options = { clipboardData, bubbles: true, cancelable: true };
+    document.activeElement!.dispatchEvent(new ClipboardEvent("paste", options));
+    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+  });
+  const countPictures = () =>
+    page.evaluate(() => window.board.room.document.pins.flatMap(({ attachments }) => attachments).length);
+  await expect.poll(countPictures).toBe(1);
+  expect(await texts()).toHaveLength(NAMES.length + 1);
+});
+
 it("all selected cards are dragged, those out of sight too", async () => {
   const lefts = () =>
     page

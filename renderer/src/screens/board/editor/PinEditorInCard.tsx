@@ -1,10 +1,13 @@
 import type { NuvrelNote } from "@vantorel/protocol";
+import { useEffect } from "react";
+import { windowMedia } from "../../../media/index.js";
 import { useBoardScreen, useBoardZoom } from "../BoardContext.js";
 import { recordPinContentHeight } from "../geometry/cardSize.js";
 import {
   changeClosedPin,
   deletePins,
   duplicatePins,
+  leaveNewPin,
   movePinInZOrder,
   writeInPin,
 } from "../state/pinActions.js";
@@ -15,6 +18,8 @@ export function PinEditorInCard({ pin, width, height }: { pin: NuvrelNote; width
   const { board, code, mediaAuth, spellCheck } = useBoardScreen();
   const zoom = useBoardZoom();
   const { id } = pin;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when it closes, whatever the pin is called by then
+  useEffect(() => () => void windowMedia.finishKeeping().then(() => leaveNewPin(board, id)), []);
   return (
     <PinNoteEditor
       key={board.keyOf(id)}

@@ -5,6 +5,7 @@ import {
   createId,
   createNoteLayout,
   getAutoClearSeconds,
+  hasNuvrelNoteContent,
   hasSameContent,
   type LiveDocument,
   MAX_AUTO_DELETED_NOTES,
@@ -102,6 +103,19 @@ export function createNewPin(board: Board, now = Date.now()): void {
   });
   pushUndoSnapshot(board, before, [], new Map([[note.id, { note: [null, note] }]]));
   lookAtCard(board, cardOf(board, note), ROOM_FOR_TOOLS);
+}
+
+/** A new pin that was closed before anything came into it is gone again, for everybody. */
+export function leaveNewPin(board: Board, formerId: string): void {
+  board.catchUp();
+  const id = board.idOf(formerId);
+  const pin = board.findPin(id);
+  if (!pin || hasNuvrelNoteContent(pin) || board.getState().editing === id) return;
+  const changes = board.history.done.flatMap(({ pins }) => pins.filter((change) => change.id === id));
+  // What was written in it, and went again, can still be taken back.
+  if (changes.length !== 1 || changes[0]!.note?.[0] !== null) return;
+  board.setDocument((document) => removePins(document, new Set([id])));
+  forgetPins(board, new Set([id]));
 }
 
 /** Copies beside their originals, selected. Who was writing in the original goes on in its copy. */

@@ -392,14 +392,17 @@ test("an undo for which there is no room is done as soon as there is, and no del
   expect(textsOf()).toEqual(others.sort());
 });
 
-test("after all pins were deleted nothing can be taken back", () => {
-  const { board, room } = open("a", "b");
-  move(board, "id of a", 50);
+test("all pins come back after they were deleted at once, also those that the history has no room for", () => {
+  const { board, room, follow, textsOf, placeOf } = open(
+    ...Array.from({ length: 12 }, (_, index) => `${index}`),
+  );
+  move(board, "id of 0", 50);
+  const before = [textsOf(), textsOf().map(placeOf)];
   clearPinBoard(board);
+  follow();
+  expect([room.document.pins, board.getState().positions.size]).toEqual([[], 0]);
   undoBoardChange(board);
-  expect(room.document.pins).toEqual([]);
-  expect(room.history.map(({ note }) => note.text).sort()).toEqual(["a", "b"]);
-  expect(board.getState().positions.size).toBe(0);
+  expect([textsOf(), textsOf().map(placeOf)]).toEqual(before);
 });
 
 test("what others write in the open pin is joined with what is written here, and stays when that is taken back", () => {

@@ -21,12 +21,11 @@ import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
 import { SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import type { BoardLayout } from "./boardRecords.js";
-import { type InitialPlace, keepPresent, NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
+import { type InitialPlace, keepPresent, openPinInPlace } from "./boardState.js";
 import { cardOf, lookAtCard } from "./extent.js";
 import {
   type BoardStep,
   describeStep,
-  EMPTY_BOARD_HISTORY,
   findPushedOut,
   forgetDeletion,
   type NoteChanges,
@@ -225,15 +224,15 @@ export function requestDeletion(board: Board, ids: readonly string[]): void {
   else deletePins(board, ids);
 }
 
-/** Deletes every pin, for good: nothing that was done before can be taken back after it. */
+/** Deletes every pin. An undo is all that brings back more of them than the history keeps, as long as the window is open. */
 export function clearPinBoard(board: Board): void {
   board.catchUp();
-  const { pins } = board.document;
-  if (!filePins(board, pins)) return;
-  const ids = new Set(pins.map(({ id }) => id));
-  board.setDocument((document) => removePins(document, ids));
-  board.change({ positions: new Map(), sizes: new Map(), order: [], ...NOTHING_SELECTED });
-  board.history = EMPTY_BOARD_HISTORY;
+  deletePins(
+    board,
+    board.document.pins.map(({ id }) => id),
+  );
+  // Of pins that others have deleted, the board still knows where they lay.
+  if (board.document.pins.length === 0) board.change({ positions: new Map(), sizes: new Map(), order: [] });
 }
 
 /** Brings a deleted pin back from the history, open to write in. */

@@ -23,13 +23,20 @@ export function bestWorkArea(workAreas: readonly WorkArea[], bounds?: Rect): Wor
   return best;
 }
 
-/** Where a window has to go because no display shows enough of it, or null when it can stay. */
+/**
+ * Where a window has to go because no display shows enough of it, or because it is larger than all of them together, as
+ * after these were scaled; null when it can stay.
+ */
 export function reachableBounds(bounds: Rect, workAreas: readonly WorkArea[]): Rect | null {
   const isReachable = workAreas.some((area) => {
     const { width, height } = overlap(area, bounds);
     return width >= MIN_REACHABLE_PX && height >= MIN_REACHABLE_PX;
   });
-  return isReachable ? null : centredBounds(bestWorkArea(workAreas), bounds);
+  const reach = (start: "x" | "y", length: "width" | "height") =>
+    Math.max(...workAreas.map((area) => area[start] + area[length])) -
+    Math.min(...workAreas.map((area) => area[start]));
+  const hasRoom = bounds.width <= reach("x", "width") && bounds.height <= reach("y", "height");
+  return isReachable && hasRoom ? null : centredBounds(bestWorkArea(workAreas, bounds), bounds);
 }
 
 /** The nearest bounds at which a work area shows the whole window, or as much of it as it has room for. */

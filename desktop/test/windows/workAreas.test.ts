@@ -10,7 +10,7 @@ test("the pin board first opens in the middle of its work area, in a usable size
   expect(initialPinBoardBounds(rect(-1920, 30, 1920, 1050))).toEqual(rect(-1632, 188, 1344, 735));
 });
 
-test("a window is moved only when no display shows enough of it", () => {
+test("a window is moved only when no display shows enough of it, or none has room for it", () => {
   const areas = [
     { ...rect(1600, 0, 800, 600), primary: false },
     { ...rect(0, 0, 1600, 1000), primary: true },
@@ -18,6 +18,10 @@ test("a window is moved only when no display shows enough of it", () => {
   expect(reachableBounds(rect(1520, 900, 720, 520), areas)).toBeNull();
   expect(reachableBounds(rect(-641, 0, 720, 520), areas)).toEqual(rect(440, 240, 720, 520));
   expect(reachableBounds(rect(0, 5000, 2000, 520), areas)).toEqual(rect(0, 240, 1600, 520));
+  expect(reachableBounds(rect(100, 0, 2000, 520), areas)).toBeNull();
+  expect(reachableBounds(rect(192, 135, 896, 630), [{ ...rect(0, 0, 853, 480), primary: true }])).toEqual(
+    rect(0, 0, 853, 480),
+  );
   expect(bestWorkArea(areas, rect(1500, 0, 400, 100))).toBe(areas[0]);
   expect(bestWorkArea(areas, rect(9000, 0, 400, 100))).toBe(areas[1]);
 });

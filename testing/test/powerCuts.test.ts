@@ -21,9 +21,10 @@ beforeEach(() => {
 afterEach(() => host.close());
 
 /** Lets all messages arrive; of what is written, the disk has nothing before `storeAll`. */
-async function deliverAll(to = (_link: Link) => true): Promise<void> {
+async function deliverAll(to = (_link: Link) => true, hosts: Pick<Host, "relay">[] = [host]): Promise<void> {
   for (let idle = 0; idle < 20; idle++) {
-    for (const link of host.relay.links.filter((link) => link.hasMessages && to(link))) {
+    const links = hosts.flatMap(({ relay }) => relay.links);
+    for (const link of links.filter((link) => link.hasMessages && to(link))) {
       link.deliver(false);
       idle = 0;
     }
@@ -31,10 +32,10 @@ async function deliverAll(to = (_link: Link) => true): Promise<void> {
   }
 }
 
-async function storeAll(): Promise<void> {
+async function storeAll(hosts?: Pick<Host, "relay">[]): Promise<void> {
   do {
     while (!delays.isEmpty) delays.endOne(() => 0);
-    await deliverAll();
+    await deliverAll(undefined, hosts);
   } while (!delays.isEmpty);
 }
 
@@ -189,3 +190,42 @@ test.each([
     expect(readAll(createWindowAuthor(desktop.main.session))).toBe(sent);
   },
 );
+
+test("what others replace during a power cut doesn't come back, though their computer was started more often", async () => {
+  const network = new Network(delays.add);
+  const other = await Computer.start(0, network, clock, delays);
+  const computer = await Computer.start(1, network, clock, delays);
+  host = computer;
+  const computers = [other, computer];
+  const comeToRest = async () => {
+    clock.advance(2000);
+    await storeAll(computers);
+  };
+  const replace = (text: string) =>
+    createWindowAuthor(other.window).edit((document) => {
+      const live = { ...document.live, text, updatedAt: clock.now() };
+      return { ...document, live, active: live };
+    });
+  await comeToRest();
+  const { pairingCode } = await other.bridge.mesh.host("654321");
+  const pairing = computer.bridge.mesh.join({ pairingCode });
+  await comeToRest();
+  await pairing;
+  for (let start = 0; start < 2; start++) await other.restart();
+  await comeToRest();
+
+  replace("Milk");
+  await deliverAll(undefined, computers);
+  while (!computer.texts.includes("Milk")) {
+    delays.endOne(() => 0);
+    await deliverAll(undefined, computers);
+  }
+  const restarted = computer.restart(() => 0);
+  replace("Oats");
+  await restarted;
+  await comeToRest();
+  await comeToRest();
+  const texts = computers.map((one) => one.texts);
+  await other.close();
+  expect(texts).toEqual([["Oats"], ["Oats"]]);
+});

@@ -27,12 +27,12 @@ export function mirrorGroupView(
   findNoteId?: GroupSyncBridge["findNoteId"],
 ): void {
   const updatedBy = "group:mesh";
-  const { group, document, history, letters = new Map() } = view;
+  const { group, history, letters = new Map() } = view;
   const hasNewGroup = !deepEqualSameKeys(room.group, group);
-  // Its version is the room's own affair.
-  const { version } = room.document;
+  // The room counts by itself. The group may be further ahead than what a room skips after a power cut (`skipLostVersions.ts`).
+  const document = { ...view.document, version: room.document.version };
   const hasNewDeletions = !hasSameIds(room.deletedPinIds, view.deletedPinIds);
-  const hasNewDocument = hasNewDeletions || !isSameDocument(room.document, { ...document, version });
+  const hasNewDocument = hasNewDeletions || !isSameDocument(room.document, document);
   const newLetters = findNewLetters(room.textHistory, letters);
   const hasNewHistory = !deepEqualSameKeys(room.autoDeletedNotes, history);
   const peersBefore = getPeers(room);

@@ -58,11 +58,12 @@ export function findBase({
   const unanswered = last?.document.version === message.document.version ? last : undefined;
   const ownIds = unanswered?.renames ?? NO_RENAMES;
   const sent = renameNotes(normalizeTimerOff(message.document), ownIds);
-  const sentBase = message.baseDocument && normalizeTimerOff(message.baseDocument);
+  const { baseDocument, unknownBase } = message;
+  // A member of the group may have it from there, where versions are counted apart. What the room lacks of it may be nowhere else.
+  const isUnknown = unknownBase || (baseDocument && baseDocument.version > room.document.version);
+  const sentBase = baseDocument && !isUnknown ? normalizeTimerOff(baseDocument) : undefined;
   const startedFrom =
-    unanswered?.document ??
-    sentBase ??
-    (message.unknownBase ? undefined : room.documentHistory.get(sent.version));
+    unanswered?.document ?? sentBase ?? (isUnknown ? undefined : room.documentHistory.get(sent.version));
 
   const deletedPinIds = findDeletions(room, message, startedFrom, moved);
   const keptPins = unanswered?.keptPins ?? [];
@@ -78,7 +79,7 @@ export function findBase({
       ? { ...startedFrom, pins: [...resumed, ...missing, ...startedFrom.pins] }
       : startedFrom;
 
-  const recovered = message.baseDocument && known ? findOfflineTimerOffRecovery(room, sent, known) : null;
+  const recovered = sentBase && known ? findOfflineTimerOffRecovery(room, sent, known) : null;
   const renames: NoteRenames = recovered ? NO_RENAMES : findNoteRenames(room, sent, known, deletedPinIds);
   const base = known && renameNotes(known, renames);
   const incoming = renameNotes(sent, renames);

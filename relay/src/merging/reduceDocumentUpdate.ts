@@ -58,8 +58,6 @@ export function reduceDocumentUpdate(
   place?: WritingPlace,
 ): DocumentUpdate | { refusal: string } {
   const { room, message } = input;
-  if (message.baseDocument && message.baseDocument.version > room.document.version)
-    return { refusal: "Document base version is invalid." };
   const start = findBase(input);
   const texts = new JoinedTexts(start, authorOf(computer, start.base && message.clientId), place);
   const sides = [start.current, start.submitted];

@@ -95,11 +95,20 @@ test("the version rises by one, whatever version was sent, and the open note is 
   expect(isTextEdit).toBe(true);
 });
 
-test("a base from the future is refused", () => {
-  const document = documentOf(note("live"));
-  const refused = reduce(roomOf(document), { document, baseDocument: { ...document, version: 6 } });
-  expect(refused).toEqual({ refusal: "Document base version is invalid." });
-});
+test.each([
+  ["has the same", ["Milk", "Tea"], ["Milk, eggs", "Tea"]],
+  ["has lost some of it", ["Mi"], ["Milk, eggs", "Tea"]],
+  ["has other words", ["Bread", "Tea"], ["Bread", "Tea", "Milk, eggs"]],
+])(
+  "a base of a version that the room never had is unknown: no word is lost where the room %s",
+  (_, texts, all) => {
+    const [live, ...pins] = texts.map((text, index) => note(`${index}`, text));
+    const baseDocument = documentOf(note("0", "Milk"), [note("1", "Tea")], { version: 6 });
+    const sent = { ...baseDocument, live: note("0", "Milk, eggs"), active: note("0", "Milk, eggs") };
+    const { document } = accept(roomOf(documentOf(live!, pins)), { document: sent, baseDocument });
+    expect([document.live.text, ...textsOf(document)]).toEqual(all);
+  },
+);
 
 test("a pin that the base had and the submission lacks is deleted for good", () => {
   const room = roomOf(documentOf(note("live"), [note("a", "A"), note("b", "B")]));

@@ -89,7 +89,8 @@ export function writeEdit(
       keepImportedPins(formerLiveIds, notes, pins.buried),
       current.importedPinIds ?? [],
     ),
-    documentVersion: Math.max(current.documentVersion, after.version),
+    // Each room counts its own versions, and may be far behind the group.
+    documentVersion: Math.max(current.documentVersion + Number(pen.hasWritten), after.version),
     // Last, when it is known whether anything was written.
     clock: pen.hasWritten
       ? replaceEntries(current.clock, new Map([[actor, pen.dot.counter]]))

@@ -315,3 +315,9 @@ test.each<[string, boolean, State]>([
   expect(isWrittenOn(later, known)).toBe(isReady);
   if (isReady) expect(mergeGroupDocumentReplicas(known, later)).toEqual(later);
 });
+
+test("each change raises the version, also where its author has counted less", () => {
+  const state = { ...start(), documentVersion: 7 };
+  const typed = edit(state, "pc", () => ({ ...type("a", "tea")(show(state).document), version: 2 }));
+  expect([typed, edit(typed, "pc", () => ({}))].map((next) => next.documentVersion)).toEqual([8, 8]);
+});

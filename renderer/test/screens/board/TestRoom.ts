@@ -22,6 +22,8 @@ export class TestRoom {
   renamedNotes: ReadonlyMap<string, string> = new Map();
   /** Refuses every change, as a session does with one that is too large or can't be kept. */
   isFull = false;
+  /** The history alone takes nothing more. */
+  isHistoryFull = false;
   /** Called after each change, also those that the board makes. */
   changed = () => {};
 
@@ -46,7 +48,7 @@ export class TestRoom {
         return this.document;
       },
       archiveDeletedNotes: (notes) => {
-        if (this.isFull) return null;
+        if (this.isFull || this.isHistoryFull) return null;
         const entries = createDeletionEntries(notes, this.document.defaultColor, Date.now());
         this.#show(this.document, mergeAutoDeletedNotes(this.history, entries));
         return entries;

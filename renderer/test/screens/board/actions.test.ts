@@ -479,6 +479,16 @@ test("what was written in a pin that somebody deletes is in the history, once, a
   expect(room.history.map(({ note }) => note.text).sort()).toEqual(["a written here", "b!"]);
 });
 
+test("where the storage has no place for that, the pin stays", () => {
+  const { board, room, receive, textsOf } = open("a", "b");
+  board.change(openPinInPlace("id of a"));
+  write(board, "id of a", (text) => `${text} written here`);
+  room.isHistoryFull = true;
+  receive((pins) => pins.slice(1));
+  board.change(NOTHING_SELECTED);
+  expect(textsOf()).toEqual(["a written here", "b"]);
+});
+
 test("who deletes an open pin that somebody else has deleted has it in the history once, and brings it back", () => {
   const { board, room, receive, textsOf } = open("a", "b");
   board.change(openPinInPlace("id of a"));

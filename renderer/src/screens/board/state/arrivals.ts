@@ -67,15 +67,13 @@ export function keepFirstLayout(board: Board): void {
 
 /**
  * Pins that were deleted elsewhere are no longer selected. Whoever deleted the open one filed it as they knew it, so what was
- * written here is filed as well.
+ * written here is filed as well. What the history can't keep isn't deleted.
  */
 export function leaveDeletedPins(board: Board): void {
   if (board.deletedPin) board.catchUp(); // the screen may be behind what was just written
   const { written, deletedPin } = board;
-  if (written && deletedPin) {
-    filePins(board, [written]);
+  if (written && deletedPin && (filePins(board, [written]) || board.bringBackDeletedPin()))
     board.written = null;
-  }
   const { selection, editing } = board.getState();
   if (selection.length === 0 && editing === null) return;
   const present = new Set(board.document.pins.map(({ id }) => id));

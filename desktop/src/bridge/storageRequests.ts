@@ -19,6 +19,9 @@ export function createStorageRequests(
       return { storedAt: records.storedAt, isOnly, hasLostBrowser };
     },
     "nuvrel:read-stored-records": () => records.read(),
-    "nuvrel:keep-stored-records": async (_sender, changes) => records.keep(changes),
+    "nuvrel:keep-stored-records": async (_sender, changes) => {
+      records.keep(changes);
+      return records.isStored();
+    },
   } satisfies Partial<ChannelHandlers>;
 }

@@ -79,13 +79,18 @@ export class WindowRecords {
     return { storedAt: this.#storedAt, values };
   }
 
-  /** Takes a window's changes; anything else is refused whole. Whether the disk has all that was kept until now. */
-  keep(changes: unknown): boolean {
+  /** Takes a window's changes; anything else is refused whole. */
+  keep(changes: unknown): void {
     if (!isStoredRecords(changes)) throw new Error("Invalid stored records.");
     this.#take(changes);
     this.#note(changes);
     this.#hasChanged = true;
     this.#storing ??= this.#store();
+  }
+
+  /** Whether the disk has all that was kept until now. What the log doesn't take may have its place in the file. */
+  async isStored(): Promise<boolean> {
+    if (this.#untold) await this.#storing;
     return this.#untold === undefined;
   }
 
@@ -116,8 +121,10 @@ export class WindowRecords {
 
   async #writeAnew(): Promise<void> {
     const { length } = this.#log;
+    const untold = this.#untold;
     const records = JSON.stringify({ ...this.read(), count: this.#count });
     await replaceFile(this.#path, records, { fileSystem: this.files });
+    if (this.#untold === untold) this.#untold = undefined;
     await this.#log.dropUntil(length);
     this.#maxLogLength = MAX_LOG_LENGTH;
   }

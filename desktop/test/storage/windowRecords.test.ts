@@ -136,11 +136,13 @@ test("a disk that takes nothing more loses nothing that it has, and gets all onc
   expect(readAfterKill()).toEqual({ storedAt: 2, values: { a: "2", b: "1" } });
   // Nor is there room for another line.
   limitFiles(readFileSync(log, "utf8").trimEnd().length);
-  expect(records.keep({ storedAt: 3, values: { a: "3" } })).toBe(false);
+  records.keep({ storedAt: 3, values: { a: "3" } });
+  expect(await records.isStored()).toBe(false);
   await records.flush();
   limitFiles("unlimited");
   expect(readAfterKill()).toEqual({ storedAt: 2, values: { a: "2", b: "1" } });
-  expect(records.keep({ storedAt: 4, values: { b: "4" } })).toBe(true);
+  records.keep({ storedAt: 4, values: { b: "4" } });
+  expect(await records.isStored()).toBe(true);
   expect(readAfterKill()).toEqual({ storedAt: 4, values: { a: "3", b: "4" } });
   await records.flush();
   failing.step = undefined;
@@ -158,9 +160,11 @@ test("what the version before had stored when it was killed is there, and no log
   expect(readAfterKill()).toEqual({ storedAt: 6, values: { a: "5", b: "6" } });
 });
 
-test("where the disk can't read the log, the file has what is kept", async () => {
+test("where the disk can't read the log, the file has what is kept, and windows hear of that", async () => {
   await mkdir(log);
   const records = await openRecords();
+  records.keep({ storedAt: 2, values: { a: "2" } });
+  expect(await records.isStored()).toBe(true);
   expect(JSON.parse(readFileSync(file, "utf8"))).toMatchObject(records.read());
 });
 

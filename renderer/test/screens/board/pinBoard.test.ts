@@ -647,12 +647,16 @@ it("New Pin opens one to write in also while the menu or the colours of the filt
   }
 });
 
-it("a new pin that is closed with nothing in it is gone, but not with a picture that is still being read", async () => {
+it("a new pin that is closed with nothing in it is gone, and one sees what one saw; but not with a picture that is still being read", async () => {
+  await card("Ride").getByLabel("Select pin").focus();
+  const before = await boxOf("Ride");
   await button("New Pin").click();
   await expect.poll(focused).toBe("Edit saved pin");
   await expect.poll(texts).toContain("");
+  expect(await boxOf("Ride")).not.toEqual(before);
   await page.keyboard.press("Escape");
   await expect.poll(texts).toHaveLength(NAMES.length);
+  await expect.poll(() => boxOf("Ride")).toEqual(before);
 
   await button("New Pin").click();
   await expect.poll(focused).toBe("Edit saved pin");

@@ -19,7 +19,7 @@ import {
   sortBackToFront,
   sortNewestFirst,
 } from "./boardLists.js";
-import { type BoardLayout, writeBoardLayout } from "./boardRecords.js";
+import { type BoardLayout, type BoardView, writeBoardLayout } from "./boardRecords.js";
 import { type BoardHost, type BoardState, openBoardState, renameInState } from "./boardState.js";
 import type { RecordKeeper } from "./RecordKeeper.js";
 import { type BoardHistory, EMPTY_BOARD_HISTORY, renamePins } from "./undoSteps.js";
@@ -42,6 +42,8 @@ export class Board {
   hasSeenFirstSync = false;
   /** The open pin as it was last written here; null while nothing was. */
   written: NuvrelNote | null = null;
+  /** What was seen before a new pin was shown, as long as that is still seen. */
+  leftView: { readonly view: BoardView; readonly since: BoardView } | null = null;
   /** Where a pin's card has what is searched for, in board units; told by the screen. */
   findMatch: (id: string, query: string) => Point = () => ({ x: 0, y: 0 });
   /** Somebody looks at the board, or is about to press something there; told by the screen. */

@@ -76,6 +76,7 @@ export function openPin(board: Board, id: string, place?: InitialPlace): void {
 /** An empty pin, open to write in. */
 export function createNewPin(board: Board, now = Date.now()): void {
   const before = board.layout;
+  const { view } = board.viewport;
   const note: NuvrelNote = {
     id: createId("note", now),
     text: "",
@@ -102,9 +103,13 @@ export function createNewPin(board: Board, now = Date.now()): void {
   });
   pushUndoSnapshot(board, before, [], new Map([[note.id, { note: [null, note] }]]));
   lookAtCard(board, cardOf(board, note), ROOM_FOR_TOOLS);
+  board.leftView = { view, since: board.viewport.view };
 }
 
-/** A new pin that was closed before anything came into it is gone again, for everybody. */
+/**
+ * A new pin that was closed before anything came into it is gone again, for everybody. Whoever has done nothing else since sees
+ * what they saw before.
+ */
 export function leaveNewPin(board: Board, formerId: string): void {
   board.catchUp();
   const id = board.idOf(formerId);
@@ -115,6 +120,10 @@ export function leaveNewPin(board: Board, formerId: string): void {
   if (changes.length !== 1 || changes[0]!.note?.[0] !== null) return;
   board.setDocument((document) => removePins(document, new Set([id])));
   forgetPins(board, new Set([id]));
+  const { leftView, viewport } = board;
+  if (leftView?.since !== viewport.view || board.getState().selection.length > 0) return;
+  const { worldX: centerX, worldY: centerY, zoom } = leftView.view;
+  viewport.zoomToTarget({ centerX, centerY, zoom });
 }
 
 /** Copies beside their originals, selected. Who was writing in the original goes on in its copy. */

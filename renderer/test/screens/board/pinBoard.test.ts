@@ -438,11 +438,23 @@ it("the menu of a pin doesn't open over its button: a double click would delete 
   await card("Lake").getByLabel("Select pin").focus();
   await page.keyboard.press("Enter");
   await button("Pin options").click();
-  const [menu, tools] = await Promise.all([
-    page.getByRole("menu").boundingBox(),
-    button("Pin options").boundingBox(),
-  ]);
-  expect(menu!.y > tools!.y + tools!.height || menu!.y + menu!.height < tools!.y).toBe(true);
+  const isBeside = async () => {
+    const boxes = [page.getByRole("menu").boundingBox(), button("Pin options").boundingBox()];
+    const [menu, tool] = await Promise.all(boxes);
+    const { x, y, width, height } = tool!;
+    const isOver = menu!.x < x + width && menu!.x + menu!.width > x;
+    return !isOver || menu!.y > y + height || menu!.y + menu!.height < y;
+  };
+  expect(await isBeside()).toBe(true);
+  // On a screen that is shown at 150 % there may be no room above nor below.
+  await page.setViewportSize({ width: 853, height: 480 });
+  for (let step = 0; step < 6; step++) {
+    await nextFrames();
+    expect(await isBeside(), `step ${step}`).toBe(true);
+    await page.mouse.move(800, 200);
+    await page.mouse.wheel(0, 60);
+  }
+  await page.setViewportSize({ width: 1200, height: 800 });
   await page.keyboard.press("Escape");
 });
 

@@ -1,6 +1,7 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { clampMenuIntoViewport } from "../../../editors/index.js";
 import { useBoardScreen } from "../BoardContext.js";
+import type { PinPosition, Size } from "../geometry/board.js";
 import { BARS_BOTTOM, FLOATING_EDGE, ZOOM_CORNER } from "../viewport/bars.js";
 
 /** No window is too small for a menu of this size, in pixels. */
@@ -16,8 +17,21 @@ function isAtCard(tools: HTMLElement): boolean {
 }
 
 /**
+ * For a menu that has no room above its toolbar: below it, or else beside it, where it leaves at least its own button free. That is
+ * the last one, and as wide as it is high.
+ */
+function findOtherPlace(menu: PinPosition & Size, tools: DOMRect): PinPosition & Size {
+  const gap = tools.top - menu.top - menu.height;
+  const top = tools.bottom + gap;
+  if (top + menu.height <= window.innerHeight - FLOATING_EDGE) return { ...menu, top };
+  const right = tools.right + gap;
+  const hasRoom = right + menu.width <= window.innerWidth - ZOOM_CORNER.width;
+  return { ...menu, left: hasRoom ? right : tools.right - tools.height - gap - menu.width };
+}
+
+/**
  * Keeps an element inside the window, below the board's bars and beside its zoom controls, whatever moves it. `unit` is
- * what one pixel on the screen is where the element lies. What opens above a `toolbar` opens below where it would cover that.
+ * what one pixel on the screen is where the element lies. What opens above a `toolbar` opens elsewhere where it would cover that.
  * The toolbar itself is hidden while its card is out of sight.
  */
 export function useViewportClamp(
@@ -39,17 +53,15 @@ export function useViewportClamp(
       clamped.style.maxHeight = `${Math.max(MIN_SIZE, window.innerHeight - highest - FLOATING_EDGE)}px`;
       clamped.style.maxWidth = `${Math.max(MIN_SIZE, window.innerWidth - 2 * FLOATING_EDGE)}px`;
       const { left, top, width, height } = clamped.getBoundingClientRect();
-      const above = top - shift.y;
+      const home = { left: left - shift.x, top: top - shift.y, width, height };
       const tools = toolbar?.current?.getBoundingClientRect();
-      const below = tools ? tools.top + tools.bottom - above - height : above;
-      const isBelow = above < highest && below + height <= window.innerHeight - FLOATING_EDGE;
-      const place = { left: left - shift.x, top: isBelow ? below : above, width, height };
+      const place = tools && home.top < highest ? findOtherPlace(home, tools) : home;
       const clampInto = (right: number) => {
         const { x, y } = clampMenuIntoViewport(place, right, window.innerHeight, highest);
-        return { x, y: y + place.top - above };
+        return { x: x + place.left - home.left, y: y + place.top - home.top };
       };
       shift = clampInto(window.innerWidth);
-      const isBesideZoom = above + shift.y + height > window.innerHeight - ZOOM_CORNER.height;
+      const isBesideZoom = home.top + shift.y + height > window.innerHeight - ZOOM_CORNER.height;
       if (isBesideZoom) shift = clampInto(window.innerWidth - ZOOM_CORNER.width);
       clamped.style.translate = `${shift.x * unit}px ${shift.y * unit}px`;
       if (!toolbar) clamped.style.visibility = isAtCard(clamped) ? "" : "hidden";

@@ -2,11 +2,12 @@ import {
   type AutoDeletedNote,
   addsContent,
   EMPTY_NOTE,
-  findNewNoteId,
   hasNuvrelNoteContent,
+  haveCommonLetters,
   type NuvrelNote,
 } from "@vantorel/protocol";
-import type { Submission } from "../merging/submissions.js";
+import { findBaseLetters, type Submission } from "../merging/submissions.js";
+import { findPresentLetters } from "../merging/textHistory.js";
 import type { RelayRoom } from "../model/room.js";
 import { submitterOf } from "./members.js";
 
@@ -16,7 +17,7 @@ import { submitterOf } from "./members.js";
  * them.
  */
 export function forgetDeletedNotes(room: RelayRoom, historyBefore: readonly AutoDeletedNote[]): void {
-  const { autoDeletedNotes, clients, deletedPinIds, document } = room;
+  const { autoDeletedNotes, clients, document, textHistory } = room;
   if (autoDeletedNotes === historyBefore) return;
   const hasId = (notes: readonly NuvrelNote[], noteId: string) => notes.some(({ id }) => id === noteId);
   const archived = autoDeletedNotes.map(({ note }) => note);
@@ -28,20 +29,20 @@ export function forgetDeletedNotes(room: RelayRoom, historyBefore: readonly Auto
   // A restored note may have another id. So have all, also in the history, when groups join or part.
   const gone = left.filter((note) => !holds([...archived, ...shown], note));
   if (gone.length === 0) return;
-  // People may go on in a cleared note. Once it is saved, it has another id.
-  const findNextId = (noteId: string) => findNewNoteId(noteId, (next) => !deletedPinIds.has(next));
-  const isDeleted = (note: NuvrelNote) =>
-    hasNuvrelNoteContent(note) &&
-    !hasId(shown, note.id) &&
-    (holds(gone, note) || (hasId(gone, note.id) && !hasId(shown, findNextId(note.id))));
-  // The board has those under the next id, and their author may be writing there.
-  const hasLeft = ({ id }: NuvrelNote) => !hasId(shown, id) && !hasId(shown, findNextId(id));
+  const isGone = (note: NuvrelNote) =>
+    hasNuvrelNoteContent(note) && (hasId(gone, note.id) || holds(gone, note));
+  // Under another id, the board may still have its letters, and their author may be writing there.
+  const isShown = (submission: Submission, note: NuvrelNote) => {
+    const letters = findBaseLetters(submission, textHistory, note, undefined);
+    const hasThem = (other: NuvrelNote) => haveCommonLetters(findPresentLetters(textHistory, other), letters!);
+    return hasId(shown, note.id) || (letters && shown.some(hasThem));
+  };
   const connected = new Set(Array.from(clients.values(), submitterOf));
   room.submissions = new Map(
     Array.from(room.submissions, ([submitter, submission]) => {
       const { live, pins } = submission.document;
-      const notes = [...[live, ...pins].filter(isDeleted), ...submission.keptPins.filter(hasLeft)];
-      const deleted = connected.has(submitter) ? notes : [];
+      const notes = [...[live, ...pins].filter(isGone), ...submission.keptPins];
+      const deleted = connected.has(submitter) ? notes.filter((note) => !isShown(submission, note)) : [];
       return [submitter, deleted.length > 0 ? dropNotes(submission, deleted) : submission];
     }),
   );

@@ -184,28 +184,25 @@ test.each(["", "Tea"])(
   },
 );
 
-test("who goes on in a cleared note that others have saved has its words once, also when it leaves the history", () => {
-  const room = addRoom(relay, { document: liveDocument({ live: note({ id: "old" }), version: 7000 }) });
-  addClient(room, "one", "device");
-  const submit = (text: string, baseDocument?: LiveDocument) => {
-    const live = note({ id: "old", text });
-    const document = liveDocument({ live, active: live, version: 7000 });
+test("who comes back to a note that others have saved has its words once, also when it has left the history", () => {
+  const baseDocument = liveDocument({ live: note({ id: "old" }), version: 7000 });
+  const room = addRoom(relay, { document: baseDocument });
+  const submit = (document: LiveDocument) => {
+    addClient(room, "one", "device");
     const request = { relay, room, clientId: "one" } as ClientRequest;
-    updateDocument(request, {
-      type: "document:update",
-      document,
-      baseDocument,
-    } as MessageOf<"document:update">);
-    return document;
+    const message = { type: "document:update", document, baseDocument };
+    updateDocument(request, message as MessageOf<"document:update">);
   };
-  const baseDocument = submit("Milk");
-  const saved = note({ id: findNewNoteId("old", () => true), text: "Milk, eggs" });
-  changeRoom(relay, room, {
-    document: liveDocument({ pins: [saved], version: 7005 }),
-    autoDeletedNotes: [historyEntry("entry", 5, note({ id: "old", text: "Milk and tea" }))],
+  const written = note({ id: "old", text: "Milk" });
+  submit({ ...baseDocument, live: written, active: written });
+  const id = findNewNoteId("old", () => true);
+  const saved = {
+    document: liveDocument({ pins: [note({ id, text: "2 Milk, eggs" })], version: 7005 }),
+    autoDeletedNotes: [historyEntry("entry", 5, written)],
     deletedPinIds: new Set(["old"]),
-  });
+  };
+  changeRoom(relay, room, saved, { renames: new Map([["old", id]]) });
   deleteAutoDeletedNote(relay, room, "entry", "one");
-  submit("Milk!", baseDocument);
-  expect([room.document.live, ...room.document.pins].map(({ text }) => text)).toEqual(["", "Milk, eggs!"]);
+  submit(liveDocument({ pins: [{ ...written, text: "Milk!" }], version: 7000 }));
+  expect(room.document.pins.map(({ text }) => text)).toEqual(["2 Milk, eggs!"]);
 });

@@ -1,5 +1,6 @@
 import {
   type DocumentUpdateMessage,
+  findFreeRenames,
   type Letters,
   type LiveDocument,
   type NoteRenames,
@@ -42,7 +43,8 @@ export interface MergingInput {
 }
 
 /** The submission with its notes under their new ids. */
-export function renameSubmission(last: Submission, renames: NoteRenames): Submission {
+export function renameSubmission(last: Submission, moved: NoteRenames): Submission {
+  const renames = findFreeRenames(last.document, moved);
   const present = (id: string) => renames.get(id) ?? id;
   return renames.size === 0
     ? last

@@ -34,7 +34,8 @@ export function forgetDeletedNotes(room: RelayRoom, historyBefore: readonly Auto
   // Under another id, the board may still have its letters, and their author may be writing there.
   const isShown = (submission: Submission, note: NuvrelNote) => {
     const letters = findBaseLetters(submission, textHistory, note, undefined);
-    const hasThem = (other: NuvrelNote) => haveCommonLetters(findPresentLetters(textHistory, other), letters!);
+    const hasThem = (other: NuvrelNote) =>
+      haveCommonLetters(findPresentLetters(textHistory, other), letters!);
     return hasId(shown, note.id) || (letters && shown.some(hasThem));
   };
   const connected = new Set(Array.from(clients.values(), submitterOf));

@@ -8,6 +8,7 @@ import {
 import { expect, test } from "vitest";
 import { findNewIds, followNoteIds } from "../../src/group/followNoteIds.js";
 import { reduceDocumentUpdate } from "../../src/merging/reduceDocumentUpdate.js";
+import { renameSubmission } from "../../src/merging/submissions.js";
 import {
   authorOf,
   beginLetters,
@@ -217,4 +218,21 @@ test("of a client's two notes each stays the one that he means, though the other
   const message = { document: boardOf(["note", "Milk!"], ["second", "Tea"]) } as DocumentUpdateMessage;
   const update = reduceDocumentUpdate(followNoteIds(room, message, { ...last, renames }), 1);
   expect(update).toMatchObject({ document: { pins: [{ id: "own", text: "Milk!" }, { id: "other" }] } });
+});
+
+test("of a client's two notes that have become one, each keeps its letters", () => {
+  const letters = new Map([...typed("milk", "Milk").letters, ...typed("tea", "Tea").letters]);
+  const document = { ...write("live", ""), pins: [pinOf("milk", "Milk"), pinOf("tea", "Tea")] };
+  const last = { document, letters, originVersion: 0, renames: new Map(), keptPins: [] };
+  const renamed = renameSubmission(
+    last,
+    new Map([
+      ["tea", "kept"],
+      ["milk", "kept"],
+    ]),
+  );
+  expect(renamed.document.pins.map(({ id }) => [id, renamed.letters.get(id)])).toEqual([
+    ["milk", letters.get("milk")],
+    ["kept", letters.get("tea")],
+  ]);
 });

@@ -23,17 +23,24 @@ export const renameKeys = <Value>(
   renames: NoteRenames,
 ): Map<string, Value> => new Map(Array.from(byId, ([id, value]) => [renames.get(id) ?? id, value]));
 
-/** The document with its notes under their new ids. Where it has another note of that id already, these are two. */
+/** The renames without those of a document's notes for which it has the new id already: these are two notes. */
+export function findFreeRenames({ live, pins }: LiveDocument, renames: NoteRenames): NoteRenames {
+  if (renames.size === 0) return renames;
+  const taken = new Set([live, ...pins].map(({ id }) => id));
+  const isFree = ([formerId, id]: readonly [string, string]) => {
+    if (!taken.has(formerId)) return true;
+    const hasPlace = !taken.has(id);
+    taken.add(id);
+    return hasPlace;
+  };
+  return new Map([...renames].filter(isFree));
+}
+
+/** The document with its notes under their new ids, as far as these are free. */
 export function renameNotes(document: LiveDocument, renames: NoteRenames): LiveDocument {
   if (renames.size === 0) return document;
   const { active, live, pins } = document;
-  const taken = new Set([live, ...pins].map(({ id }) => id));
-  const present = new Map<string, string>();
-  for (const [formerId, id] of renames) {
-    if (!taken.has(formerId) || taken.has(id)) continue;
-    taken.add(id);
-    present.set(formerId, id);
-  }
+  const present = findFreeRenames(document, renames);
   const rename = rememberEach((note: NuvrelNote): NuvrelNote => {
     const id = present.get(note.id);
     return id === undefined ? note : { ...note, id };

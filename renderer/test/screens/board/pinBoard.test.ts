@@ -120,6 +120,17 @@ it("what can be done to a selected pin stays in sight in a window of another siz
   const top = async () => (await button("Copy pin").boundingBox())!.y;
   await page.setViewportSize({ width: 1200, height: 520 });
   await expect.poll(top).toBeGreaterThan(90);
+
+  // In the corner of the zoom controls they stand beside these.
+  const { x, y, width } = await boxOf("Lake");
+  await drag([x + 30, y + 200], 1180 - width - x, 95 - y);
+  await page.mouse.move(600, 15);
+  await nextFrames();
+  const [tool, zoom] = await Promise.all([
+    button("Delete pin").boundingBox(),
+    button("Zoom out").boundingBox(),
+  ]);
+  expect(tool!.x + tool!.width < zoom!.x || tool!.y + tool!.height < zoom!.y).toBe(true);
   await page.setViewportSize({ width: 1200, height: 800 });
 });
 

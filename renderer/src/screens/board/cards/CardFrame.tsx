@@ -11,7 +11,7 @@ import { useBoardScreen, useBoardView, useBoardZoom } from "../BoardContext.js";
 import type { PinPosition, Size } from "../geometry/board.js";
 import type { Board } from "../state/Board.js";
 import { openPin, requestDeletion } from "../state/pinActions.js";
-import { BARS_BOTTOM, FLOATING_EDGE } from "../viewport/bars.js";
+import { BARS_BOTTOM, FLOATING_EDGE, ZOOM_CORNER } from "../viewport/bars.js";
 import styles from "./PinCard.module.css";
 import { beginPinResize, type CardCorner, stepPinResize } from "./resizing.js";
 
@@ -108,7 +108,9 @@ function usePlaceOfActions({ viewport }: Board, card: PinPosition & Size): PinPo
   const below = y + card.height * zoom + ACTIONS.gap;
   const top = above >= highest ? above : Math.max(highest, Math.min(lowest, below));
   const centred = x + (card.width * zoom - ACTIONS.width) / 2;
-  const left = Math.max(FLOATING_EDGE, Math.min(windowWidth - ACTIONS.width - FLOATING_EDGE, centred));
+  const isBesideZoom = top + ACTIONS.height > windowHeight - ZOOM_CORNER.height;
+  const rightmost = windowWidth - ACTIONS.width - (isBesideZoom ? ZOOM_CORNER.width : FLOATING_EDGE);
+  const left = Math.max(FLOATING_EDGE, Math.min(rightmost, centred));
   const isAtCard = top <= below && left < x + card.width * zoom && left + ACTIONS.width > x;
   return isAtCard ? { left: (left - x) / zoom, top: (top - y) / zoom } : null;
 }

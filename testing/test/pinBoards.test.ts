@@ -15,6 +15,7 @@ import {
   createNewPin,
   deletePins,
   duplicatePins,
+  leaveNewPin,
   pushUndoSnapshot,
   writeInPin,
 } from "@vantorel/renderer/screens/board/state/pinActions";
@@ -183,6 +184,18 @@ test("a pin that was deleted without a connection stays while another writes in 
   await comeToRest();
   expect(listHistory()).toEqual([]);
   expectEverywhere(["plan!"]);
+});
+
+test("a new pin that its maker leaves blank stays where somebody else has just begun to write in it", async () => {
+  createNewPin(desk.board, clock.now());
+  await comeToRest();
+  const blank = laptop.board.document.pins[0]!;
+  laptop.write("", () => "ours");
+  desk.board.change(NOTHING_SELECTED);
+  leaveNewPin(desk.board, blank.id);
+  expect(desk.board.document.pins).toEqual([]);
+  await comeToRest();
+  expectEverywhere(["ours"]);
 });
 
 test("two who think in an open pin that somebody deletes go on in it together, also where he brings it back himself", async () => {

@@ -578,6 +578,24 @@ test("whatever shows a long pin shows its beginning, to be read, and leaves the 
   expect(viewport.view.zoom).toBeGreaterThan(0.1);
 });
 
+test("who sees all pins sees them where they were when others delete the outermost one", () => {
+  const { board, receive } = open("a", "b");
+  const { viewport } = board;
+  const positions = new Map([
+    ["id of a", { left: 4000, top: 4000 }],
+    ["id of b", { left: 20_000, top: 4000 }],
+  ]);
+  board.change({ positions });
+  reachAllPins(board);
+  fitAllPins(board);
+  const { worldX, worldY, zoom } = viewport.view;
+  receive((pins) => pins.slice(0, 1));
+  reachAllPins(board);
+  expect(viewport.view).toMatchObject({ worldX, worldY, zoom });
+  viewport.zoomAroundPoint(zoom / 2);
+  expect(viewport.view.zoom).toBe(viewport.fitZoom);
+});
+
 test("cards that lie beyond the board are moved from there, not thrown back", () => {
   const { board } = open("a", "b");
   const positions = new Map([

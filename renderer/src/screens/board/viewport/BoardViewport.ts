@@ -125,8 +125,8 @@ export class BoardViewport {
       return;
     this.#pins = pins;
     this.#fitZoom = this.#computeFitZoom();
-    const zoom = clampZoom(this.#view.zoom, this.#fitZoom);
-    this.#change({ ...this.#view, zoom, fit: this.#isFit(zoom) });
+    // What is seen stays as it is until the user moves it: others may have deleted a pin.
+    this.#show({ ...this.#view, fit: this.#isFit(this.#view.zoom) });
   }
 
   /** The place on the board under a place in the window, both from its top left corner. */
@@ -246,9 +246,12 @@ export class BoardViewport {
     return this.#set(view);
   }
 
-  #set(wanted: BoardView): boolean {
+  #set(view: BoardView): boolean {
+    return this.#show(this.#keepInside(view));
+  }
+
+  #show(view: BoardView): boolean {
     const before = this.#view;
-    const view = this.#keepInside(wanted);
     const isMoved = Math.hypot(view.worldX - before.worldX, view.worldY - before.worldY) > 1e-6;
     if (isMoved || view.zoom !== before.zoom || view.fit !== before.fit) this.#view = view;
     this.#save();

@@ -8,6 +8,7 @@ import {
   sandboxRelayPairingRequired,
 } from "@vantorel/protocol/v2";
 import { WebSocket } from "ws";
+import { getLanAddresses } from "../model/addresses.js";
 import type { BridgeContext, BridgeState, SharedContent, StoredGroup } from "./bridgeState.js";
 import type { GroupSyncCheckpoint } from "./checkpoint.js";
 import { createFreshId } from "./identifiers.js";
@@ -60,6 +61,7 @@ export function openGroup(context: BridgeContext, { checkpoint, journal }: Store
     relayUrl,
     // Members of a group that this environment must not reach don't get in either.
     lanUrls: isQuarantined ? undefined : options.lanUrls,
+    findNetwork: () => getLanAddresses().join(),
     createRawSocket(url, protocols = []) {
       assertSandboxRelayEndpointAllowed(environment, url);
       return new WebSocket(url, [...protocols], {
@@ -88,6 +90,7 @@ export function openGroup(context: BridgeContext, { checkpoint, journal }: Store
       else presence.detach(connection);
       callbacks.onConnection(connection, isOnline);
     },
+    onSilence: (connection, isSilent) => peers.noteSilence(connection, isSilent),
   });
 
   let last: { state: GroupSyncState; content: SharedContent } | undefined;

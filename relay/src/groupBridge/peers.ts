@@ -14,6 +14,8 @@ import type { GroupPeerConnection } from "@vantorel/protocol/v2";
 export class GroupPeers {
   /** The open ones, each with the member that the other end was when it came up. */
   readonly #links = new Map<PresenceConnection, GroupControlMemberRef | null>();
+  /** Those on which nobody answers at the moment. */
+  readonly #silent = new Set<PresenceConnection>();
   /** By device id. */
   readonly #presence = new Map<string, GroupPresenceState>();
   #told: readonly RoomPeer[] = [];
@@ -26,7 +28,8 @@ export class GroupPeers {
 
   /** As the room lists them. */
   get online(): RoomPeer[] {
-    const present = new Set(Array.from(this.#links.keys(), ({ remoteDeviceId }) => remoteDeviceId));
+    const answering = [...this.#links.keys()].filter((link) => !this.#silent.has(link));
+    const present = new Set(answering.map(({ remoteDeviceId }) => remoteDeviceId));
     return [...present].flatMap((deviceId) => {
       const member = this.findMembers().find((candidate) => candidate.deviceId === deviceId);
       return member ? { ...createPeer(member), ...this.#presence.get(deviceId) } : [];
@@ -44,8 +47,16 @@ export class GroupPeers {
   /** A link has come up or gone. */
   noteConnection(connection: GroupPeerConnection, isOnline: boolean, control: GroupControlReplica): void {
     const { remoteDeviceId, remoteFingerprintBase64 } = connection;
+    this.#silent.delete(connection);
     if (!isOnline) this.#links.delete(connection);
     else this.#links.set(connection, groupControlMemberRef(control, remoteDeviceId, remoteFingerprintBase64));
+    this.follow();
+  }
+
+  /** The other end of a link has fallen silent, or answers again. */
+  noteSilence(connection: PresenceConnection, isSilent: boolean): void {
+    if (isSilent) this.#silent.add(connection);
+    else this.#silent.delete(connection);
     this.follow();
   }
 

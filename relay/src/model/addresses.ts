@@ -37,11 +37,16 @@ export const isPrivateOrLoopbackIpv4Address = (text: string): boolean =>
 export const normalizeIpv4Address = (address: string | null | undefined): string | null =>
   ipv4Parts((address ?? "").replace(/^::ffff:/i, ""))?.join(".") ?? null;
 
-/** The machine's first address in a network; the loopback address when it has none. */
-export function getLanAddress(interfaces: Interfaces = networkInterfaces()): string {
-  const addresses = Object.values(interfaces).flatMap((list) => list ?? []);
-  return addresses.find(({ family, internal }) => family === "IPv4" && !internal)?.address ?? "127.0.0.1";
-}
+/** The machine's addresses in networks. Others mean that it is in another one. */
+export const getLanAddresses = (interfaces: Interfaces = networkInterfaces()): string[] =>
+  Object.values(interfaces)
+    .flatMap((list) => list ?? [])
+    .filter(({ family, internal }) => family === "IPv4" && !internal)
+    .map(({ address }) => address);
+
+/** The first of them; the loopback address when there is none. */
+export const getLanAddress = (interfaces?: Interfaces): string =>
+  getLanAddresses(interfaces)[0] ?? "127.0.0.1";
 
 /** The computer's name as a host name in the local network, without ".local". */
 export function getStableHostName(name: string = hostname()): string {

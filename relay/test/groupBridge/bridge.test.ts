@@ -50,6 +50,20 @@ test("a pin made on one computer appears on the other, from before and after the
   expect(two.bridge.onlinePeers.map(({ deviceId }) => deviceId)).toEqual(["pc0"]);
 });
 
+test("a computer that doesn't answer isn't shown as there, until it does", async () => {
+  const network = new Network();
+  const [one, two] = (await startDesktops(2, network)) as [Desktop, Desktop];
+  await pair(one, two);
+  const shown = [true, false].map((isSilent) => {
+    network.setSilent("pc1", isSilent);
+    return [one, two].map(({ bridge }) => bridge.onlinePeers.length);
+  });
+  expect(shown).toEqual([
+    [0, 1],
+    [1, 1],
+  ]);
+});
+
 test("the rooms are written after a letter, not because somebody moved the cursor", async () => {
   const [desktop] = (await startDesktops(1)) as [Desktop];
   const { relay, room } = desktop;

@@ -22,6 +22,7 @@ import { isDeviceReady } from "./links/isDeviceReady.js";
 import { acceptLanSocket, receiveLanMessage, sendLanEndpoints } from "./links/lan/index.js";
 import { networkChanged } from "./links/networkChanged.js";
 import { reconcile, reconcileNodeChange } from "./links/reconcile.js";
+import { watchNetwork } from "./links/watchNetwork.js";
 import type { Mesh, MeshCalls } from "./mesh.js";
 import { closeNotices } from "./notices/deliverControlDirectly.js";
 import { flushControls, prepareForDataReset } from "./notices/flushControls.js";
@@ -74,6 +75,7 @@ export function createGroupMesh(options: GroupMeshOptions): GroupMesh {
   const mesh = joinFolders(options);
   options.node.setControlCommitHandler((next) => stageControl(mesh, next));
   let timer: ReturnType<typeof setInterval> | undefined;
+  let stopWatching: (() => void) | undefined;
   return {
     get privateState() {
       return deepCopy(mesh.journal);
@@ -86,12 +88,16 @@ export function createGroupMesh(options: GroupMeshOptions): GroupMesh {
       await save(mesh, (journal) => acceptOwnDeliveriesIn(mesh, journal));
       reconcile(mesh);
       void pollIntroductions(mesh);
-      if (!mesh.isClosed) timer ??= setInterval(() => tick(mesh), options.tickMs ?? TICK_MS);
+      if (!mesh.isClosed) {
+        timer ??= setInterval(() => tick(mesh), options.tickMs ?? TICK_MS);
+        stopWatching ??= watchNetwork(mesh);
+      }
       // A network that swallows everything would hold up the start until that is noticed.
       void hostPendingMerges(mesh);
     },
     close() {
       clearInterval(timer);
+      stopWatching?.();
       return closeMesh(mesh);
     },
     host: (pairingCode) => hostPairing(mesh, pairingCode),

@@ -72,6 +72,8 @@ export interface GroupMeshOptions {
   readonly relayUrl: string;
   /** Where this computer is reached in the local network, at most 8; without any it only calls. */
   readonly lanUrls?: readonly string[];
+  /** Names the network that this computer is in: another name for another one, and for none. */
+  readonly findNetwork?: () => string;
   readonly createRawSocket: (url: string, protocols?: string[]) => RawSocket;
   readonly fetch: MeshFetch;
   /** Secure ones. */
@@ -105,4 +107,6 @@ export interface GroupMeshOptions {
   readonly lanDiagnostics?: GroupLanDiagnostics;
   /** A link has come into use, or has gone out of it. */
   readonly onConnection?: (connection: GroupPeerConnection, isOnline: boolean) => void;
+  /** The other end of a link in use doesn't answer, or does so again. */
+  readonly onSilence?: (connection: GroupPeerConnection, isSilent: boolean) => void;
 }

@@ -179,6 +179,13 @@ export class Network {
     else for (const link of [...computer.links.values()]) link.close();
   }
 
+  /** A computer that sleeps keeps its links, and answers on none. */
+  setSilent(deviceId: string, isSilent: boolean): void {
+    for (const { links, options } of this.#computers.values())
+      for (const [other, connection] of links)
+        if (other.options.localDeviceId === deviceId) options.onSilence?.(connection, isSilent);
+  }
+
   /** What a mesh does every few seconds. */
   refresh(): void {
     for (const { isOpen, options } of this.#computers.values()) if (isOpen) options.node.refresh();

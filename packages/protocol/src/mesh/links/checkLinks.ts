@@ -1,6 +1,7 @@
 import { readClock } from "../mesh.js";
 import { exchangeEndpointKey } from "./connections/endpointKeys.js";
 import { sendQuietly } from "./connections/sendQuietly.js";
+import { expectAnswer } from "./connections/silence.js";
 import { giveUpLink } from "./giveUpLink.js";
 import type { LanMesh } from "./lan/lanPeer.js";
 
@@ -18,6 +19,7 @@ export function checkLinks(mesh: LanMesh): void {
       giveUpLink(mesh, connection);
       continue;
     }
+    expectAnswer(mesh, connection);
     sendQuietly(connection, { kind: "ping" });
     void exchangeEndpointKey(mesh, connection);
     mesh.calls.flushDeliveries(connection);

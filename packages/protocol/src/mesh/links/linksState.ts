@@ -18,6 +18,9 @@ export interface AdmittedConnection {
   /** How many messages have come. */
   receivedRevision: number;
   handoffCheck?: Timer;
+  answerCheck?: Timer;
+  /** A question has had no answer in time, and nothing has arrived since. */
+  isSilent?: boolean;
   requestedPendingStateAt?: number;
   /** What was last announced on it, and when. */
   readonly routeAnnouncement: GroupMeshRouteAnnouncement;

@@ -120,6 +120,32 @@ describe("what comes on a link", () => {
   });
 });
 
+test("who doesn't answer for five seconds counts as silent until he does, and his link stays", () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const { pair, link } = createPair();
+  const [local] = pair;
+  const [connection] = link();
+  connection.other = undefined; // the test plays it
+  local.admit(connection);
+  checkLinks(local.mesh);
+  vi.advanceTimersByTime(4999);
+  say(connection, "pong");
+  vi.advanceTimersByTime(5000);
+  expect(local.silent).toEqual([]);
+  for (let tick = 0; tick < 2; tick++) {
+    checkLinks(local.mesh);
+    vi.advanceTimersByTime(5000);
+  }
+  expect(local.silent).toEqual([true]);
+  say(connection, "pong");
+  expect([local.silent, local.online]).toEqual([[true, false], [true]]);
+  checkLinks(local.mesh);
+  connection.close();
+  vi.advanceTimersByTime(5000);
+  expect(local.silent).toHaveLength(2);
+  vi.useRealTimers();
+});
+
 describe("the keys for notices", () => {
   test("reach the other end on every link until it has them, and never change", async () => {
     const { pair, link } = createPair();

@@ -39,6 +39,8 @@ export class GroupComputer {
   readonly errors: string[] = [];
   /** Links that came into use, and that went out of it. */
   readonly online: boolean[] = [];
+  /** What was told of links that don't answer. */
+  readonly silent: boolean[] = [];
   isActive = true;
   readonly node: GroupSyncNode;
   readonly mesh: ReconcilingMesh;
@@ -77,6 +79,7 @@ export class GroupComputer {
       now: () => this.now,
       isApplicationActive: () => this.isActive,
       onConnection: (_connection, isOnline) => void this.online.push(isOnline),
+      onSilence: (_connection, isSilent) => void this.silent.push(isSilent),
       lanDiagnostics: {
         record() {},
         begin: () => {

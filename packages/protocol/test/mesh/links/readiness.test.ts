@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { admit } from "../../../src/mesh/links/connections/admit.js";
 import { isDeviceReady } from "../../../src/mesh/links/isDeviceReady.js";
 import { networkChanged } from "../../../src/mesh/links/networkChanged.js";
+import { watchNetwork } from "../../../src/mesh/links/watchNetwork.js";
 import { MESH } from "../../../src/mesh/protocol.js";
 import type { VantorelNativeCrypto } from "../../../src/v2/crypto/nativeCryptoTypes.js";
 import { fingerprint } from "../../group/support/computers.js";
@@ -106,4 +107,34 @@ test("in another network, calls that haven't come through begin anew", () => {
   networkChanged(mesh);
   vi.advanceTimersByTime(5000);
   expect([peers.size, lanPeers.size, close.mock.calls.length, retried.mock.calls]).toEqual([0, 0, 2, []]);
+});
+
+test("links are checked within seconds when this computer leaves its network, and when it wakes up", () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval"] });
+  const { mesh } = pair[0];
+  let network = "192.168.0.7";
+  let now = 0;
+  const options = { ...mesh.options, findNetwork: () => network, now: () => now };
+  const computer = { ...pair[0], mesh: Object.assign(mesh, { options }) } as LanComputer;
+  const pass = (ms: number) => {
+    now += ms;
+    vi.advanceTimersByTime(2000);
+  };
+  const stop = watchNetwork(mesh);
+  const isGivenUp = (change: () => void) => {
+    const silent = linkTo(computer);
+    change();
+    pass(2000);
+    return !silent.isOpen;
+  };
+  expect(isGivenUp(() => pass(2000))).toBe(false);
+  expect(
+    isGivenUp(() => {
+      network = "127.0.0.1";
+      pass(2000);
+    }),
+  ).toBe(true);
+  expect(isGivenUp(() => pass(3_600_000))).toBe(true);
+  stop();
+  expect(isGivenUp(() => pass(3_600_000))).toBe(false);
 });

@@ -41,6 +41,7 @@ export function admit(
     if (links.connections.get(connection) !== admitted) return;
     links.connections.delete(connection);
     clearTimeout(admitted.handoffCheck);
+    clearTimeout(admitted.answerCheck);
     for (const end of endings) end();
     report(mesh, connection, false);
     const isLinked = [...links.connections.keys()].some(

@@ -8,6 +8,7 @@ import { receiveEndpointKey, receiveEndpointKeyAck } from "./endpointKeys.js";
 import { finishAdmissionHandoff } from "./handoff.js";
 import { finishShownMerges } from "./pendingMergeState.js";
 import { sendQuietly } from "./sendQuietly.js";
+import { hearAnswer } from "./silence.js";
 
 /** What the messages on a link need of the other folders. */
 export type ReceivingMesh = Mesh<
@@ -32,6 +33,7 @@ export function receiveLinkMessage(
   if (!admitted) return;
   admitted.lastReceived = readClock(mesh);
   admitted.receivedRevision++;
+  hearAnswer(mesh, connection);
   finishShownMerges(mesh, connection, value);
   if (isMeshLinkMessage(value) && membersOf(mesh).some((member) => isRemoteOf(connection, member)))
     answer(mesh, connection, value);

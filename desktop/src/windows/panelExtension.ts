@@ -59,7 +59,8 @@ export function followPanelBounds(window: ShellWindow, panel: WindowPanelState):
   window.on("resize", follow);
   window.on("state", follow);
   window.on("move", () => {
-    if (!panel.changing) panel.raisedBy = 0; // the user has found another place
+    const isOwnMove = panel.changing || panel.managedLayout || isManagedWindowLayout(window);
+    if (!isOwnMove) panel.raisedBy = 0; // the user has found another place
   });
 }
 

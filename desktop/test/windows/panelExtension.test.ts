@@ -75,6 +75,11 @@ test("at the screen's lower edge the window makes room upwards, and comes back",
   await window.setBounds({ ...window.bounds, y: 350 });
   await extend(50);
   expect(window.bounds).toMatchObject({ y: 312, height: 688 });
+  for (const isMaximized of [true, false]) {
+    await window.setMaximized(isMaximized);
+    window.events.emit("move");
+  }
+  await nextTurn();
   await extend(420); // more than the screen has
   expect(window.bounds).toMatchObject({ y: 0, height: 1000 });
   window.events.emit("resize"); // a slow desktop tells it late

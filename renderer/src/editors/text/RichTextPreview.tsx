@@ -90,7 +90,7 @@ const isSameLine = (before: PreviewLineProps, after: PreviewLineProps): boolean 
 const PreviewLine = memo(
   ({ line, media }: PreviewLineProps) => (
     <div
-      dir="auto"
+      dir={line.direction}
       className={viewStyles.line}
       data-alignment={line.alignment}
       data-list={line.isListItem ? "" : undefined}

@@ -35,6 +35,25 @@ describe("lists", () => {
   });
 });
 
+it("a new item reads like the one above it until it has letters of its own", async () => {
+  const directions = () =>
+    editor.page.evaluate(() =>
+      Array.from(
+        document.querySelectorAll("[role=textbox] [data-marker]"),
+        (line) => getComputedStyle(line).direction,
+      ),
+    );
+  await write("• שלום|");
+  await press("Enter");
+  expect(await directions()).toEqual(["rtl", "rtl"]);
+  await press("ArrowUp", "Home", "Shift+End");
+  await type("a");
+  expect(await directions()).toEqual(["ltr", "ltr"]);
+  await write("• שלום\n• |");
+  await type("a");
+  expect(await directions()).toEqual(["rtl", "ltr"]);
+});
+
 it("a word too long for its line begins beside its marker, like any other", async () => {
   await write(`• a\n• ${"m".repeat(60)}\n12. a\n12. ${"m".repeat(60)}|`);
   const places = await editor.page.evaluate(() =>

@@ -11,6 +11,7 @@ import {
   describeLine,
   describeLines,
   describeStretch,
+  isEmptyItem,
   type PlacedNote,
 } from "./textLines.js";
 
@@ -33,6 +34,11 @@ function describeChangedLines(previous: DescribedNote, note: PlacedNote): Descri
   let behind = lines.length;
   let end = note.text.length;
   while (behind > before && end - lines[behind - 1]!.length > changed.end) end -= lines[--behind]!.length + 1;
+  const next = lines[behind];
+  if (next && isEmptyItem(next.marker, next.length)) {
+    end += next.length + 1;
+    behind++;
+  }
   return [
     ...followLines(note, lines.slice(0, before), 0),
     ...describeStretch(note, { start, end }),

@@ -49,7 +49,6 @@ export function renderRichTextView(
     update: (block, line) => updateLine(block, line, atomOf),
     create: (line) => {
       const block = document.createElement("div");
-      block.dir = "auto";
       updateLine(block, line, atomOf);
       return block;
     },
@@ -124,6 +123,7 @@ function showsLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): b
 function updateLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): boolean {
   if (!(block instanceof HTMLDivElement)) return false;
   block.className = styles.line!;
+  block.dir = line.direction;
   block.dataset.alignment = line.alignment;
   if (line.isListItem) block.dataset.list = "";
   else delete block.dataset.list;
@@ -148,8 +148,8 @@ function showMarker(block: HTMLElement, line: DescribedLine): void {
   for (const [name, value] of Object.entries(markerStyle(line))) block.style.setProperty(name, value);
 }
 
-const lookOfLine = ({ alignment, isListItem, marker, markerMarks }: DescribedLine): string =>
-  isListItem ? `${alignment} ${marker} ${lookOf(markerMarks)}` : alignment;
+const lookOfLine = ({ alignment, direction, isListItem, marker, markerMarks }: DescribedLine): string =>
+  isListItem ? `${alignment} ${direction} ${marker} ${lookOf(markerMarks)}` : alignment;
 
 const lookOf = (marks: RichTextMarks): string =>
   `${marks.bold}${marks.italic}${marks.underline}${marks.strike}${marks.scale}${marks.color}`;

@@ -8,7 +8,7 @@ import {
   splitParagraphs,
   type TextSelection,
 } from "@vantorel/protocol";
-import { paragraphAt } from "../model/lines.js";
+import { lineStartAt, paragraphAt } from "../model/lines.js";
 import { markerOfLine } from "../model/listItems.js";
 import { firstEndingAfter } from "../model/sortedSpans.js";
 
@@ -50,6 +50,8 @@ export interface DescribedLine {
   /** Those of the item's first letter: nobody can select the marker itself. */
   markerMarks: RichTextMarks;
   pieces: LinePiece[];
+  /** Which way it reads: by its own letters, but an empty item like the one above it. */
+  direction: "auto" | "rtl";
   /** Of its text, in code units, without the line feed. */
   length: number;
   /** It has places of attachments. Those are described by their offsets, which any edit before them moves. */
@@ -106,10 +108,23 @@ export function describeLine(note: PlacedNote, start: number, end: number): Desc
     marker,
     markerMarks: first?.marks ?? NO_MARKS,
     pieces: runs.flatMap((run) => splitAtMedia(run, placed)),
+    direction: isEmptyItem(marker, end - start) && isFromRight(text, Math.max(0, start - 1)) ? "rtl" : "auto",
     length: end - start,
     hasMedia: text.slice(start, end).includes(MEDIA_PLACEHOLDER),
   };
 }
+
+/** Whether a line of this length is an item in which nothing has been written yet. */
+export const isEmptyItem = (marker: string, length: number): boolean =>
+  marker !== "" && marker.length === length;
+
+/** The first letter is one of Hebrew, Arabic or a neighbour. */
+const RIGHT_TO_LEFT =
+  /^\P{L}*[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc\u{10800}-\u{10fff}\u{1e800}-\u{1efff}]/u;
+
+/** Whether the line that ends there reads from right to left. */
+const isFromRight = (text: string, end: number): boolean =>
+  RIGHT_TO_LEFT.test(text.slice(lineStartAt(text, end), end));
 
 function splitAtMedia(run: LineMarkRun, placed: ReadonlyMap<number, Attachment>): LinePiece[] {
   if (!run.text.includes(MEDIA_PLACEHOLDER)) return [{ text: run.text, marks: run.marks }];

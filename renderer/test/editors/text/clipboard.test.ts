@@ -82,6 +82,21 @@ describe("what was copied in a note", () => {
     await press(...keys);
     expect(await read()).toBe(after);
   });
+
+  it("brings its marker along only where it begins a line, and a date always", async () => {
+    await write("• [milk\n• bread]\nfor me");
+    await press("Control+c", "ArrowDown", "ArrowDown", "End", "Control+ArrowLeft", "Control+v");
+    expect(await read()).toBe("• milk\n• bread\nfor milk\n• bread|me");
+    await write("");
+    await type("12. May");
+    await press("Shift+Home", "Control+c", "End", "Enter");
+    await type("- on ");
+    await press("Control+v");
+    expect(await read()).toBe("12. May\n• on 12. May|");
+    await write("on the [3. floor]\nto ");
+    await press("Control+c", "Control+End", "Control+v");
+    expect(await read()).toBe("on the 3. floor\nto 3. floor|");
+  });
 });
 
 describe("what comes from other programs", () => {

@@ -2,14 +2,14 @@ import {
   type Attachment,
   createId,
   DEFAULT_RICH_MARKS,
+  listKindFromLinePrefix,
   type RichTextParagraph,
-  readLineMarker,
   splitParagraphs,
   type TextSelection,
 } from "@vantorel/protocol";
 import { createEditorModel, type EditorModel } from "./editorModel.js";
-import { lineEndAt, lineStartAt } from "./lines.js";
-import { contentStartAt, placeItems } from "./listItems.js";
+import { lineEndAt, lineStartAt, paragraphAt } from "./lines.js";
+import { contentStartAt, markerAt, placeItems } from "./listItems.js";
 import { replaceText } from "./replaceText.js";
 
 /**
@@ -35,13 +35,11 @@ function sliceModel(
     end: Math.min(end, span.end) - start,
   });
   const ranges = richText.ranges.filter((range) => range.start < end && range.end > start).map(cut);
-  const paragraphs = richText.paragraphs
-    .filter((line) => line.start <= end && line.end >= start)
-    // What is left of an item without its marker is a line like any other.
-    .map((line) => cut(line.start < start ? { ...line, list: undefined } : line) as RichTextParagraph);
+  const paragraphs = richText.paragraphs.filter((line) => line.start >= start && line.start <= end);
+  if (start > lineStartAt(text, start)) paragraphs.unshift(settingsOfRest({ text, richText }, start));
   return createEditorModel(
     text.slice(start, end),
-    { ...richText, ranges, paragraphs },
+    { ...richText, ranges, paragraphs: paragraphs.map(cut) },
     attachments.flatMap((attachment): Attachment[] => {
       const { textOffset = -1 } = attachment;
       return textOffset >= start && textOffset < end
@@ -51,15 +49,35 @@ function sliceModel(
   );
 }
 
+/** What is left of a line without its beginning is no item, though it may read like one. */
+function settingsOfRest(
+  { text, richText }: Pick<EditorModel, "text" | "richText">,
+  start: number,
+): RichTextParagraph {
+  const end = lineEndAt(text, start);
+  const { alignment = "left" } = paragraphAt(richText, lineStartAt(text, start)) ?? {};
+  return {
+    start,
+    end,
+    alignment,
+    ...(listKindFromLinePrefix(text.slice(start, end)) && { list: "plain" as const }),
+  };
+}
+
 /** The note with a fragment in the place of the selection, and where the fragment ends. */
 export function insertFragment(
   model: EditorModel,
   wanted: TextSelection,
   copied: EditorModel,
 ): { model: EditorModel; end: number } {
-  const { selection, dropped } = placeItems(model, wanted, readLineMarker(copied.text), copied.text);
-  const fragment = sliceModel(copied, { start: dropped, end: copied.text.length });
+  const marker = markerAt(copied, 0);
+  const { selection } = placeItems(model, wanted, marker, copied.text);
   const { start } = selection;
+  const continuesLine = start > lineStartAt(model.text, start);
+  const fragment = sliceModel(copied, {
+    start: continuesLine ? marker.length : 0,
+    end: copied.text.length,
+  });
   const move = <Span extends TextSelection>(span: Span): Span => ({
     ...span,
     start: start + span.start,

@@ -100,26 +100,30 @@ function leaveList(previous: string, caret: number): ListMarkerEdit | null {
 
 /**
  * Makes the touched lines bullet items, or takes their markers away; left open, it takes them away when every
- * line has a bullet already.
+ * line has a bullet already. A line that only begins like an item, with a date, keeps all that it says: `isPlain` is
+ * asked by the offset at which the line starts.
  */
 export const toggleBulletMarkers = (
   text: string,
   selection: TextSelection,
   remove?: boolean,
-): ListMarkerEdit => toggleMarkers(text, selection, "bullet", remove);
+  isPlain?: (lineStart: number) => boolean,
+): ListMarkerEdit => toggleMarkers(text, selection, "bullet", remove, isPlain);
 
 /** The same with numbers, which count the touched lines from 1. */
 export const toggleNumberedMarkers = (
   text: string,
   selection: TextSelection,
   remove?: boolean,
-): ListMarkerEdit => toggleMarkers(text, selection, "numbered", remove);
+  isPlain?: (lineStart: number) => boolean,
+): ListMarkerEdit => toggleMarkers(text, selection, "numbered", remove, isPlain);
 
 function toggleMarkers(
   text: string,
   selection: TextSelection,
   kind: ListItemKind,
   remove?: boolean,
+  isPlain?: (lineStart: number) => boolean,
 ): ListMarkerEdit {
   const selected = clampTextSelection(selection, text.length);
   const touched = splitParagraphs(text)
@@ -131,7 +135,7 @@ function toggleMarkers(
   let copied = 0;
   let { start, end } = selected;
   touched.forEach((line, index) => {
-    const marker = readLineMarker(line.text);
+    const marker = isPlain?.(line.start) ? "" : readLineMarker(line.text);
     const newMarker = removes ? "" : LIST_MARKERS[kind].at(index);
     result += text.slice(copied, line.start);
     const newLineStart = result.length;

@@ -18,13 +18,13 @@ import {
   type UnplacedAttachment,
 } from "@vantorel/protocol";
 import type { EditorCore } from "./EditorCore.js";
-import { withListKind } from "./input/listFormatting.js";
+import { isSuppressedMarkerCaret, withListKind } from "./input/listFormatting.js";
 import { clampDisplayWidth, isImageAttachment } from "./media.js";
 import { isCaret } from "./model/editDiff.js";
 import { createEditorModel, type EditorModel } from "./model/editorModel.js";
 import { lineSettingsAt } from "./model/formattingState.js";
 import { gatherLetters } from "./model/gatherLetters.js";
-import { lineStartAt } from "./model/lines.js";
+import { lineStartAt, paragraphAt } from "./model/lines.js";
 import { placeSelection, stretchOverMarkers, stretchToMark } from "./model/listItems.js";
 import { replaceLineStarts } from "./model/replaceLineStarts.js";
 import { replaceText } from "./model/replaceText.js";
@@ -81,7 +81,11 @@ export class EditorCommands {
     core.settleSelection();
     const { typing, selection } = core;
     const removes = lineSettingsAt(core.model, selection).list === kind;
-    const toggled = TOGGLES[kind](core.model.text, selection, removes);
+    const { text, richText } = core.model;
+    // Behind a marker that was text just now, the button brings the item back.
+    const isItemAgain = isSuppressedMarkerCaret(text, selection, core.suppressed);
+    const isPlain = (lineStart: number) => !isItemAgain && paragraphAt(richText, lineStart)?.list === "plain";
+    const toggled = TOGGLES[kind](text, selection, removes, isPlain);
     const isCarried = typing.isCarriedAt(selection);
     let model = replaceLineStarts(core.model, toggled.text);
     if (isCaret(selection) && !removes) {

@@ -35,6 +35,17 @@ describe("lists", () => {
   });
 });
 
+it("a line that begins with a date keeps it in a list; the number of a former item comes back as one", async () => {
+  const toggle = (name: string) => editor.page.getByLabel(name).click();
+  await type("12. May");
+  await toggle("Bulleted list");
+  expect(await read()).toBe("• 12. May|");
+  await write("3. |milk");
+  await press("Backspace");
+  await toggle("Numbered list");
+  expect(await read()).toBe("1. |milk");
+});
+
 it("a new item reads like the one above it until it has letters of its own", async () => {
   const directions = () =>
     editor.page.evaluate(() =>

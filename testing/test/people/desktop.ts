@@ -126,7 +126,9 @@ export class Desktop {
     keepStoredRecords: async ({ storedAt, values, isWhole }) => {
       const known = { ...(isWhole ? {} : this.#records.values), ...values };
       const left = Object.entries(known).filter(([, text]) => text !== null);
-      this.#records = { storedAt, values: Object.fromEntries(left) };
+      // The two windows' records may overtake each other.
+      const newest = Math.max(this.#records.storedAt, storedAt);
+      this.#records = { storedAt: newest, values: Object.fromEntries(left) };
       return true;
     },
   };

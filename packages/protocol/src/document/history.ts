@@ -20,13 +20,16 @@ export const MAX_LEFT_OUT = MAX_AUTO_DELETED_NOTES / 2;
 /** With which the ids of notes begin that had no place on a full board. */
 export const HOMELESS_PREFIX = "conflict:";
 
+const nameDeletion = ({ id }: NuvrelNote, deletedAt: number): string =>
+  createDerivedId("manual-delete:", id, deletedAt);
+
 /** The history entry of a note that the user deletes, in the colour that it showed. */
 export const createManualDeleteHistoryEntry = (
   note: NuvrelNote,
   defaultColor: NoteColor,
   now: number = Date.now(),
 ): AutoDeletedNote => ({
-  id: createDerivedId("manual-delete:", note.id, now),
+  id: nameDeletion(note, now),
   note: { ...cloneNuvrelNote(note), color: note.color ?? defaultColor },
   deletedAt: now,
   autoClearSeconds: 0,
@@ -75,10 +78,14 @@ export const findNextDeletion = (history: readonly AutoDeletedNote[], now: numbe
   // Nobody takes a later time than that, and a member may have claimed it.
   Math.min(Number.MAX_SAFE_INTEGER, Math.max(now, ...history.map(({ deletedAt }) => deletedAt + 1)));
 
+/** Who has brought such a note back and then deletes it wants nothing more of it: the id of that entry ends with its time. */
+const isHomeless = ({ id, note, deletedAt }: AutoDeletedNote): boolean =>
+  note.id.startsWith(HOMELESS_PREFIX) && id !== nameDeletion(note, deletedAt);
+
 /** As many entries as a history holds, of a list that begins with the newest. What had no place on a full board has no other home. */
 export function cutHistory(entries: AutoDeletedNote[]): AutoDeletedNote[] {
   if (entries.length <= MAX_AUTO_DELETED_NOTES) return entries;
-  const homeless = entries.filter(({ note }) => note.id.startsWith(HOMELESS_PREFIX));
+  const homeless = entries.filter(isHomeless);
   const kept = new Set(homeless.slice(0, MAX_LEFT_OUT));
   for (const entry of entries) if (kept.size < MAX_AUTO_DELETED_NOTES) kept.add(entry);
   return entries.filter((entry) => kept.has(entry));

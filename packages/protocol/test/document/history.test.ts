@@ -2,6 +2,7 @@ import { describe, expect, test } from "vitest";
 import { archiveHomelessNotes } from "../../src/editing/homelessNotes.js";
 import {
   cloneNuvrelNote,
+  createManualDeleteHistoryEntry,
   deleteAutoDeletedHistoryEntry,
   expireAutoClear,
   isValidAutoDeletedNoteForSync,
@@ -120,6 +121,14 @@ test("whoever makes room on a full board pushes nothing out of the history that 
     homeless.some((entry) => entry.id === id) ? note.text : id,
   );
   expect(texts).toEqual(["d13", "d12", "d11", "d10", "d9", "5", "4", "3", "2", "1"]);
+});
+
+test("a pin that came back from there and is then deleted by hand makes way for newer ones like any other", () => {
+  const homeless = archiveHomelessNotes([], [note({ text: "old" })]);
+  const { restoredNote } = restoreAutoDeletedHistory(liveDocument(), homeless, homeless[0]!.id)!;
+  const deleted = createManualDeleteHistoryEntry(restoredNote, "default", 1);
+  const later = Array.from({ length: 10 }, (_, index) => historyEntry(`${index}`, 2));
+  expect(mergeAutoDeletedNotes([deleted], later)).not.toContain(deleted);
 });
 
 test("what had no place on a full board is taken by every device, also behind a deletion at the end of time", () => {

@@ -1,6 +1,7 @@
 import {
   applyPinTombstones,
   archiveHomelessNotes,
+  createComparingBudget,
   createNoteFinder,
   deepEqualSameKeys,
   findNewNoteId,
@@ -92,19 +93,22 @@ export function joinRoomContent(
   const current = applyPinTombstones(group.document, deletedPinIds);
   const homeless: NuvrelNote[] = [];
   const letters = new Map<string, Letters>();
+  const budget = createComparingBudget();
   const joinKnownTexts: JoinTexts = (notes) => {
     const { base, current, incoming } = notes;
     const [ours, theirs] = [group, room].map((side) => side.letters?.get(current.id));
     if (!ours || theirs?.runs.length !== incoming.text.length) return undefined;
     if (base.text !== "" && !haveCommonLetters(ours, theirs)) return undefined;
-    const joined = joinNoteVersions([current, ours], [incoming, { ...theirs, ground: ours.ground }]);
+    const joined = joinNoteVersions(notes, [ours, { ...theirs, ground: ours.ground }], budget);
     if (joined) letters.set(current.id, joined.letters);
     return joined?.bundle ?? null;
   };
   const joins: NoteJoins = {
     joinTexts(notes) {
       const joined = joinKnownTexts(notes);
-      return joined === undefined ? (joinNoteTexts(notes, { mayRepeat: true })?.bundle ?? null) : joined;
+      return joined === undefined
+        ? (joinNoteTexts(notes, { mayRepeat: true, budget })?.bundle ?? null)
+        : joined;
     },
     joinDrawings,
     deletedPinIds,

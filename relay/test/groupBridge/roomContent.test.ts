@@ -4,6 +4,7 @@ import {
   findNewNoteId,
   findSeen,
   mergeAutoDeletedNotes,
+  type RichText,
   Runs,
 } from "@vantorel/protocol";
 import {
@@ -69,6 +70,34 @@ test("a word that had reached the group before a kill is there once, whatever le
   const group = writeParts(["a", 0, "x "], ["c", 0, "milk "], ["a", 2, "to "], ["b", 0, "two "]);
   expect(joinRoomContent(group, room, base)!.document.live.text).toBe("x milk to two ");
 });
+
+test.each(["group", "room"])(
+  "bold that is taken away in the %s alone is gone, whatever both have typed",
+  (plain) => {
+    const bold: RichText = {
+      version: 1,
+      ranges: [{ start: 0, end: 4, marks: { bold: true } }],
+      paragraphs: [],
+    };
+    const type = (author: string, isPlain: boolean): RoomContent => {
+      const { document, ...content } = write("live", `Milk${author}`);
+      const live = { ...document.live, ...(!isPlain && { richText: bold }) };
+      const runs = Runs.of([
+        { author: "live", first: 0, length: 4 },
+        { author, first: 0, length: author.length },
+      ]);
+      const letters = new Map([["live", { ground: "live", runs, seen: findSeen(runs) }]]);
+      return { ...content, document: { ...document, active: live, live }, letters };
+    };
+    const joined = joinRoomContent(
+      type("!", plain === "group"),
+      type("?", plain === "room"),
+      type("", false),
+    )!;
+    expect(joined.document.live).toMatchObject({ text: expect.stringMatching(/^Milk(!\?|\?!)$/) });
+    expect(joined.document.live.richText).toBeUndefined();
+  },
+);
 
 test("a note that the group has deleted while somebody wrote in it stays as a pin", () => {
   const group = write("next", "", ["ours"]);

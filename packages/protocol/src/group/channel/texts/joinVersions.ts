@@ -1,15 +1,22 @@
+import { type ComparingBudget, findTextChanges } from "../../../editing/threeWayNote/findTextChanges.js";
 import { joinPieces } from "../../../editing/threeWayNote/joinNotes.js";
 import { addsContent } from "../../../merge/droppedContent.js";
 import { type NoteTextBundle, noteTextBundle } from "../../../merge/noteComparison.js";
 import type { Attachment, NuvrelNote } from "../../../note/types.js";
 import { joinLetters } from "../../../texts/joinLetters.js";
-import { hasSeenLetters, haveSameGround, joinLetterRuns, type Letters } from "../../../texts/letters.js";
+import {
+  hasSeenLetters,
+  haveSameGround,
+  joinLetterRuns,
+  type Letters,
+  writeLetters,
+} from "../../../texts/letters.js";
 import { canonicalJson } from "../../../values/canonicalJson.js";
 import { deepEqualSameKeys } from "../../../values/equality.js";
 import { isEmptyText, type NoteContent } from "../../document/notes.js";
 import { joinClocks } from "../../document/registers.js";
 import type { ReplicatedNote } from "../../records.js";
-import { findFormerText } from "./formatting.js";
+import { findFormerText, followFormatted } from "./formatting.js";
 import { type LetteredText, readVersion } from "./letteredText.js";
 
 const noteOf = ({ text, attachments, richText }: NoteContent): NuvrelNote => ({
@@ -91,15 +98,23 @@ export function joinContent({ content, origin }: ReplicatedNote) {
   return joinAll(first!, others);
 }
 
-/** The same for two notes: the text that they make together, with its letters. */
+/**
+ * The same for two versions of a note, which both began as `base`: the text that they make together, with its letters. What only
+ * one of them has formatted anew holds, also where he has made it plain.
+ */
 export function joinNoteVersions(
-  [current, ours]: readonly [NuvrelNote, Letters],
-  [incoming, theirs]: readonly [NuvrelNote, Letters],
+  { base, current, incoming }: Record<"base" | "current" | "incoming", NuvrelNote>,
+  [ours, theirs]: readonly [Letters, Letters],
+  budget?: ComparingBudget,
 ): { bundle: NoteTextBundle; letters: Letters } | null {
-  const joined = joinVersions(
-    { value: noteTextBundle(current), letters: ours, formatted: {} },
-    { value: noteTextBundle(incoming), letters: theirs, formatted: {} },
-  );
+  const read = (note: NuvrelNote, letters: Letters, actor: string): LetteredText => {
+    const text = { value: noteTextBundle(note), letters };
+    if (!base.richText) return { ...text, formatted: {} };
+    const former = writeLetters(letters, findTextChanges(note, base, undefined, budget), "");
+    const before = { value: noteTextBundle(base), letters: former, formatted: {} };
+    return { ...text, formatted: followFormatted(before, text, { actor, counter: 1 }) };
+  };
+  const joined = joinVersions(read(current, ours, "current"), read(incoming, theirs, "incoming"));
   return joined && { bundle: noteTextBundle(noteOf(joined.value)), letters: joined.letters };
 }
 

@@ -617,6 +617,29 @@ test("nor does one that claims that others wrote in 500 notes while they were de
   expect(Object.keys(writer.document.history).length).toBe(1000);
 });
 
+test("nor does one that claims that 8 people wrote in each of 300 notes; what a full board has no place for is all in the history", () => {
+  const pins = Array.from({ length: 300 }, (_, index) => emptyNote(`note${index}`, { text: "Tea" }));
+  const begun = createGroupDocumentReplica("group", documentOf(emptyNote("live"), pins));
+  const texts = pins.map((_, index) => Array.from("abcdefgh", (letter) => `<${letter.repeat(8)} ${index}>`));
+  const notes = pins.map(({ id }, index) => {
+    const content = texts[index]!.map((text, at) => {
+      return { actor: "zz", counter: at + 1, value: { text, attachments: [] } };
+    });
+    return [id, { ...begun.notes[id]!, content }] as const;
+  });
+  const writer = new DocumentWriter(
+    { ...begun, notes: { ...begun.notes, ...Object.fromEntries(notes) } },
+    "computer",
+  );
+  const start = performance.now();
+  joinWrittenTexts(writer);
+  expect(performance.now() - start).toBeLessThan(3000);
+  const { document, history } = materializeGroupDocumentReplica(writer.document);
+  expect(document.pins).toHaveLength(MAX_SYNC_PINS);
+  const shown = [...document.pins, ...history.map(({ note }) => note)].map(({ text }) => text).join(" ");
+  expect(texts.flat().filter((text) => !shown.includes(text))).toEqual([]);
+});
+
 test("of two texts that can't be joined the same one stays, however often either was written: no computer writes its own again", () => {
   const begun = createGroupDocumentReplica("group", documentOf(emptyNote("live")));
   const texts = [

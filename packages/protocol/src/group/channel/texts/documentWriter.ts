@@ -1,6 +1,7 @@
-import { findNextDeletion } from "../../../document/history.js";
+import { findNextDeletion, MAX_AUTO_DELETED_NOTES, MAX_LEFT_OUT } from "../../../document/history.js";
 import { MAX_SYNC_PINS } from "../../../document/liveDocument.js";
 import type { AutoDeletedNote } from "../../../document/types.js";
+import { gatherNotes } from "../../../editing/gatherNotes.js";
 import { addsContent } from "../../../merge/droppedContent.js";
 import { hasNuvrelNoteContent } from "../../../note/note.js";
 import type { NuvrelNote } from "../../../note/types.js";
@@ -27,11 +28,17 @@ import {
   winner,
   write,
 } from "../../document/registers.js";
-import { keepHistoryTombstones, keepTombstones } from "../../document/tombstones.js";
+import { idSet, keepHistoryTombstones, keepTombstones } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
 import type { LetteredText } from "./letteredText.js";
 
 type State = GroupDocumentReplicaState;
+
+/** What several have written in a note, and the versions that can't be joined with that. */
+export interface JoinedContent {
+  readonly joined: LetteredText;
+  readonly apart: readonly LetteredText[];
+}
 
 const CONFLICT_PREFIX = "group-conflict:";
 const HISTORY_PREFIX = "manual-delete:";
@@ -54,36 +61,52 @@ export class DocumentWriter {
     return this.#document;
   }
 
-  /** The text in place of all versions. Those that can't stand there go on as pins. */
-  writeText(
-    id: string,
-    { value, letters, formatted }: LetteredText,
-    apart: readonly LetteredText[] = [],
-  ): void {
-    const note = this.#document.notes[id]!;
-    for (const text of apart) this.#addConflictPin(note, text);
-    const version = withLetters<TextVersion>({ ...this.#dot, value }, note.origin, letters, formatted);
-    this.#putNote(id, { ...note, content: [version] });
+  writeText(id: string, joined: LetteredText, apart: readonly LetteredText[] = []): void {
+    this.writeTexts(new Map([[id, { joined, apart }]]));
   }
 
-  /** Every computer derives the same id for it. What has no place on a full board goes to the history. */
-  #addConflictPin(note: ReplicatedNote, { value }: LetteredText): void {
-    const { defaultColor, deletedPinIds, groupId, notes } = this.#document;
-    const id = CONFLICT_PREFIX + digest([note.origin, value.text, value.attachments]);
-    // Somebody may have read it and deleted it.
-    if (Object.hasOwn(notes, id) || deletedPinIds.includes(id)) return;
-    const pin: NuvrelNote = {
-      id,
+  /**
+   * By note id, the text in place of all versions. Those that can't stand there go on as pins, and what has no place on a full board in
+   * the history. A member may bring thousands, so all are one change.
+   */
+  writeTexts(texts: ReadonlyMap<string, JoinedContent>): void {
+    if (texts.size === 0) return;
+    const { groupId, notes } = this.#document;
+    const written = new Map<string, ReplicatedNote>();
+    const pins = new Map<string, NuvrelNote>();
+    for (const [id, { joined, apart }] of texts) {
+      const note = notes[id]!;
+      for (const text of apart) {
+        const pin = this.#createConflictPin(note, text);
+        pins.set(pin.id, pin);
+      }
+      const { value, letters, formatted } = joined;
+      const version = withLetters<TextVersion>({ ...this.#dot, value }, note.origin, letters, formatted);
+      written.set(id, { ...note, content: [version] });
+    }
+    // Others may have added it already, or somebody has read and deleted it.
+    const deleted = idSet(this.#document.deletedPinIds);
+    const added = [...pins.values()].filter(({ id }) => !Object.hasOwn(notes, id) && !deleted.has(id));
+    const count = added.length === 0 ? 0 : readView(this.#document).document.pins.length;
+    const homeless = added.splice(Math.max(0, MAX_SYNC_PINS - count));
+    for (const pin of added) written.set(pin.id, newNote(groupId, pin, true, this.#dot));
+    this.#put({ notes: replaceEntries(notes, written) });
+    // Nobody sees more entries than that.
+    this.addHistory(...(gatherNotes(homeless, MAX_LEFT_OUT) ?? homeless.slice(0, MAX_AUTO_DELETED_NOTES)));
+  }
+
+  /** Every computer derives the same id for it. */
+  #createConflictPin(note: ReplicatedNote, { value }: LetteredText): NuvrelNote {
+    return {
+      id: CONFLICT_PREFIX + digest([note.origin, value.text, value.attachments]),
       text: value.text,
       attachments: [...value.attachments],
       ...(value.richText && { richText: value.richText }),
       drawings: [],
-      color: winner(note.color) ?? winner(defaultColor),
+      color: winner(note.color) ?? winner(this.#document.defaultColor),
       ...winner(note.metadata),
       updatedAt: note.updatedAt,
     };
-    if (readView(this.#document).document.pins.length >= MAX_SYNC_PINS) this.addHistory(pin);
-    else this.#putNote(id, newNote(groupId, pin, true, this.#dot));
   }
 
   /**

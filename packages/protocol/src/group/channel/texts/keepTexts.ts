@@ -16,7 +16,7 @@ import { findShownText } from "../../document/materialize.js";
 import { noteContent } from "../../document/notes.js";
 import { entryOf } from "../../document/registers.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
-import type { DocumentWriter } from "./documentWriter.js";
+import type { DocumentWriter, JoinedContent } from "./documentWriter.js";
 import { followFormatted } from "./formatting.js";
 import { joinAll, joinContent } from "./joinVersions.js";
 import { findOthers, keepPin, keepUnseenNotes } from "./keepNotes.js";
@@ -141,13 +141,14 @@ function writeOwnLetters(
  */
 export function joinWrittenTexts(writer: DocumentWriter): void {
   const { notes } = writer.document;
+  const texts = new Map<string, JoinedContent>();
   for (const id of Object.keys(notes)) {
     const { content } = notes[id]!;
     // Of thousands of notes, hardly any was written by several at once.
     if (content.length === 1) continue;
-    const { joined, apart } = joinContent(notes[id]!);
+    const text = joinContent(notes[id]!);
     // Others may have written that already.
-    if (content.some(({ value }) => !deepEqualSameKeys(value, joined.value)))
-      writer.writeText(id, joined, apart);
+    if (content.some(({ value }) => !deepEqualSameKeys(value, text.joined.value))) texts.set(id, text);
   }
+  writer.writeTexts(texts);
 }

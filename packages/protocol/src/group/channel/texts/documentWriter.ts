@@ -9,7 +9,7 @@ import { withLetters } from "../../../texts/letters.js";
 import { digest } from "../../../values/canonicalJson.js";
 import { createDerivedId } from "../../../values/identifiers.js";
 import { historyOrigin } from "../../document/identities.js";
-import { latestEntry, readView, selectedGroupDocumentTimer } from "../../document/materialize.js";
+import { allHistory, latestEntry, readView, selectedGroupDocumentTimer } from "../../document/materialize.js";
 import {
   findLiveIds,
   isIdle,
@@ -42,6 +42,17 @@ export interface JoinedContent {
 
 const CONFLICT_PREFIX = "group-conflict:";
 const HISTORY_PREFIX = "manual-delete:";
+
+/** By the id of the note that they hold: of thousands, hardly two have the same. */
+function listByNote(entries: readonly AutoDeletedNote[]): Map<string, AutoDeletedNote[]> {
+  const byNote = new Map<string, AutoDeletedNote[]>();
+  for (const entry of entries) {
+    const known = byNote.get(entry.note.id);
+    if (known) known.push(entry);
+    else byNote.set(entry.note.id, [entry]);
+  }
+  return byNote;
+}
 
 /** Writes what this computer adds to a document by itself, all of it as one write. */
 export class DocumentWriter {
@@ -169,26 +180,36 @@ export class DocumentWriter {
    */
   addHistory(...notes: readonly NuvrelNote[]): void {
     const { history } = this.#document;
-    for (const note of notes) this.#addEntry(note);
-    // Each entry is held against all others, and a member may bring thousands.
+    this.#addEntries(notes);
     if (this.#document.history !== history) this.#dropRepeatedDeletions();
   }
 
-  #addEntry(note: NuvrelNote): void {
+  /** All as one change: a member may bring thousands. */
+  #addEntries(notes: readonly NuvrelNote[]): void {
     const { defaultColor, deletedHistoryIds, history } = this.#document;
-    const entries = Object.values(history).map(latestEntry);
-    const known = entries.map((entry) => entry.note).filter(({ id }) => id === note.id);
-    const hash = digest([note.text, note.attachments, note.drawings]);
-    const id = createDerivedId(HISTORY_PREFIX, note.id, Number.parseInt(hash.slice(0, 13), 16));
-    if (!hasNuvrelNoteContent(note) || !addsContent(note, known) || deletedHistoryIds.includes(id)) return;
-    const entry: AutoDeletedNote = {
-      id,
-      note: { ...note, color: note.color ?? winner(defaultColor) },
-      deletedAt: findNextDeletion(entries, note.updatedAt),
-      autoClearSeconds: 0,
-      deletionReason: "manual",
-    };
-    this.#put({ history: replaceEntries(history, new Map([[id, write(this.#dot, entry)]])) });
+    const deleted = idSet(deletedHistoryIds);
+    const entries = allHistory(history);
+    const entriesOf = listByNote(entries);
+    const added = new Map<string, State["history"][string]>();
+    let newest = entries.slice(0, 1);
+    for (const note of notes) {
+      const known = entriesOf.get(note.id) ?? [];
+      const hash = digest([note.text, note.attachments, note.drawings]);
+      const id = createDerivedId(HISTORY_PREFIX, note.id, Number.parseInt(hash.slice(0, 13), 16));
+      const archived = known.map((entry) => entry.note);
+      if (!hasNuvrelNoteContent(note) || !addsContent(note, archived) || deleted.has(id)) continue;
+      const entry: AutoDeletedNote = {
+        id,
+        note: { ...note, color: note.color ?? winner(defaultColor) },
+        deletedAt: findNextDeletion(newest, note.updatedAt),
+        autoClearSeconds: 0,
+        deletionReason: "manual",
+      };
+      newest = [entry];
+      entriesOf.set(note.id, [...known, entry]);
+      added.set(id, write(this.#dot, entry));
+    }
+    if (added.size > 0) this.#put({ history: replaceEntries(history, added) });
   }
 
   /**
@@ -207,7 +228,7 @@ export class DocumentWriter {
       hidden.push(...notes);
     }
     if (joined.size > 0) this.#put({ history: replaceEntries(history, joined) });
-    for (const note of hidden) this.#addEntry(note);
+    this.#addEntries(hidden);
     this.#dropRepeatedDeletions();
   }
 
@@ -217,14 +238,14 @@ export class DocumentWriter {
    */
   #dropRepeatedDeletions(): void {
     const { groupId, history } = this.#document;
-    const entries = Object.values(history).map(latestEntry);
+    const entriesOf = listByNote(allHistory(history));
     const holds = ({ note }: AutoDeletedNote, { id }: AutoDeletedNote) =>
       history[id]!.every(({ value }) => value.note.id === note.id && !addsContent(value.note, [note]));
     const originOf = ({ id }: AutoDeletedNote) => historyOrigin(groupId, id);
     this.#dropHistory((entry) =>
-      entries.some(
-        (other) => holds(other, entry) && (originOf(other) > originOf(entry) || !holds(entry, other)),
-      ),
+      entriesOf
+        .get(entry.note.id)!
+        .some((other) => holds(other, entry) && (originOf(other) > originOf(entry) || !holds(entry, other))),
     );
   }
 

@@ -18,10 +18,10 @@ import {
   type UnplacedAttachment,
 } from "@vantorel/protocol";
 import type { EditorCore } from "./EditorCore.js";
-import { isSuppressedMarkerCaret, withListKind } from "./input/listFormatting.js";
+import { isSuppressedMarkerCaret, withListKind, withoutLists } from "./input/listFormatting.js";
 import { clampDisplayWidth, isImageAttachment } from "./media.js";
 import { isCaret } from "./model/editDiff.js";
-import { createEditorModel, type EditorModel } from "./model/editorModel.js";
+import type { EditorModel } from "./model/editorModel.js";
 import { lineSettingsAt } from "./model/formattingState.js";
 import { gatherLetters } from "./model/gatherLetters.js";
 import { lineStartAt, paragraphAt } from "./model/lines.js";
@@ -96,9 +96,7 @@ export class EditorCommands {
     }
     typing.endReset();
     if (isCarried && isCaret(toggled.selection)) typing.moveTo(toggled.selection.start);
-    model = withListKind(model, toggled.selection, removes ? null : kind);
-    // What is left of a line may begin like an item itself.
-    if (removes) model = createEditorModel(model.text, model.richText, model.attachments);
+    model = removes ? withoutLists(model, toggled.selection) : withListKind(model, toggled.selection, kind);
     core.commitEditorModel(model, toggled.selection);
     this.#focus();
   }

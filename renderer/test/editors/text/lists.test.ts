@@ -40,6 +40,9 @@ it("a line that begins with a date keeps it in a list; the number of a former it
   await type("12. May");
   await toggle("Bulleted list");
   expect(await read()).toBe("• 12. May|");
+  await toggle("Bulleted list");
+  await toggle("Numbered list");
+  expect(await read()).toBe("1. 12. May|");
   await write("3. |milk");
   await press("Backspace");
   await toggle("Numbered list");

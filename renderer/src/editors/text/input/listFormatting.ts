@@ -7,13 +7,15 @@ import {
   isListItemKind,
   listKindFromLinePrefix,
   type RichTextListKind,
+  type RichTextParagraph,
+  selectionTouchesParagraph,
   setRichTextListKind,
   type TextSelection,
   textEditSpan,
 } from "@vantorel/protocol";
 import type { TextReplacement } from "../model/editDiff.js";
 import { isCaret } from "../model/editDiff.js";
-import type { EditorModel } from "../model/editorModel.js";
+import { createEditorModel, type EditorModel } from "../model/editorModel.js";
 import { lineSettingsAt } from "../model/formattingState.js";
 import { lineEndAt, lineStartAt } from "../model/lines.js";
 import { markerAt } from "../model/listItems.js";
@@ -74,6 +76,18 @@ export const withListKind = (
   ...model,
   richText: setRichTextListKind(model.text, model.richText, selection, kind),
 });
+
+/** The model with the lines under the selection made ordinary ones, also where they begin like items: with a date, say. */
+export function withoutLists(model: EditorModel, selection: TextSelection): EditorModel {
+  const { text } = model;
+  const { richText } = withListKind(model, selection, "plain");
+  const isNeedless = (line: RichTextParagraph) =>
+    selectionTouchesParagraph(selection, line) && !listKindFromLinePrefix(text.slice(line.start, line.end));
+  const paragraphs = richText.paragraphs.map((line) =>
+    isNeedless(line) ? { ...line, list: undefined } : line,
+  );
+  return createEditorModel(text, { ...richText, paragraphs }, model.attachments);
+}
 
 /** The model with another text, where the change is small and may be found by comparing. */
 function changeText(model: EditorModel, text: string, marks: FullRichTextMarks): EditorModel {

@@ -101,26 +101,28 @@ export function PinBoard({ mediaAuth, spellCheck, ...host }: PinBoardProps) {
   );
 }
 
-/** Pins that come and go elsewhere. */
+/** Pins that come and go elsewhere. None is placed and shown before the window has its size. */
 function useArrivals(board: Board, host: BoardHost): void {
+  const { viewport } = board;
+  const hasSize = useSyncExternalStore(viewport.subscribe, () => viewport.hasSize);
   const { isManual, editing } = board.getState();
   const { pins } = host.document;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may let arrivals in
   useLayoutEffect(() => {
     leaveDeletedPins(board);
-    let isLatest = true;
+    let isLatest = hasSize;
     // Still before anything is painted, but no effect may draw the cards whose length has to be known.
     queueMicrotask(() => isLatest && placeArrivedPins(board));
     return () => {
       isLatest = false;
     };
-  }, [board, pins, isManual, editing, host.isSynchronized, host.primaryJournalArrivalRevision]);
-  const hasFirstLayout = isManual || pins.length === 0;
+  }, [board, pins, isManual, editing, hasSize, host.isSynchronized, host.primaryJournalArrivalRevision]);
+  const needsLayout = !isManual && pins.length > 0 && hasSize;
   useEffect(() => {
-    if (hasFirstLayout) return;
+    if (!needsLayout) return;
     const frame = requestAnimationFrame(() => keepFirstLayout(board));
     return () => cancelAnimationFrame(frame);
-  }, [board, hasFirstLayout]);
+  }, [board, needsLayout]);
 }
 
 /** The part of the window that shows the board, with its pointer and wheel. */

@@ -769,6 +769,25 @@ it("a card stays as high as its text while one or another device writes in a lin
   expect(await wide.getAttribute("data-heights")).toBe(String(await heightOf()));
 });
 
+it("a board that opens before its window has a size shows the newest pin all the same", async () => {
+  for (const isArranged of [false, true]) {
+    await page.setViewportSize({ width: 1, height: 1 });
+    await page.evaluate((flag) => {
+      localStorage.clear();
+      localStorage.setItem("nuvrel.pinBoardPositions.v4.123456.manual", flag);
+      window.board.open();
+    }, String(isArranged));
+    await nextFrames();
+    await page.setViewportSize({ width: 1200, height: 800 });
+    await nextFrames();
+    const isInSight = async () => {
+      const { x, y, width, height } = await boxOf("Lake");
+      return x > 0 && y > 90 && x + width < 1200 && y + height < 800;
+    };
+    await expect.poll(isInSight, { message: String(isArranged) }).toBe(true);
+  }
+});
+
 it("long pins that nobody has looked at yet don't lie on others, whether the board, the user or another device places them", async () => {
   const long = "somewhere extraordinarily ".repeat(90);
   const pins = Array.from({ length: 60 }, (_, index) =>

@@ -28,6 +28,8 @@ interface Sheets {
   readonly ground: HTMLElement;
 }
 
+/** Pixels. No window on the screen shows less of the board than that. */
+const SMALLEST_SIZE = 50;
 /** Board units between two dots. */
 const DOT_PITCH = 24;
 /** Pixels between two dots at which they begin to fade, and at which they are gone. */
@@ -72,6 +74,11 @@ export class BoardViewport {
 
   get size(): Size {
     return this.#size;
+  }
+
+  /** False as long as the window isn't on the screen: it may have a single pixel then. */
+  get hasSize(): boolean {
+    return Math.min(this.#size.width, this.#size.height) >= SMALLEST_SIZE;
   }
 
   get fitZoom(): number {

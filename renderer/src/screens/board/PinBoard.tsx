@@ -1,7 +1,9 @@
 import {
   type PointerEvent,
+  type RefObject,
   useEffect,
   useEffectEvent,
+  useImperativeHandle,
   useLayoutEffect,
   useRef,
   useState,
@@ -27,7 +29,7 @@ import { Board } from "./state/Board.js";
 import { loadBoardLayout, loadPinBoardViewport, writeBoardView } from "./state/boardRecords.js";
 import { type BoardHost, isAsking, NOTHING_SELECTED } from "./state/boardState.js";
 import { reachAllPins } from "./state/extent.js";
-import { openPin } from "./state/pinActions.js";
+import { leaveOpenPin, openPin } from "./state/pinActions.js";
 import { RecordKeeper } from "./state/RecordKeeper.js";
 import { useBoardKeys } from "./useBoardKeys.js";
 import { BoardViewport } from "./viewport/BoardViewport.js";
@@ -37,6 +39,8 @@ import { beginBoardPan, zoomWithWheel } from "./viewport/panning.js";
 export interface PinBoardProps extends BoardHost {
   mediaAuth: MediaAccess;
   spellCheck: boolean;
+  /** What the window does with the board before it closes; true when that has to be sent. */
+  leaving?: RefObject<() => boolean>;
 }
 
 function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()) {
@@ -59,7 +63,7 @@ function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()
 }
 
 /** The saved pins on a wide surface, and everything that can be done with them. */
-export function PinBoard({ mediaAuth, spellCheck, ...host }: PinBoardProps) {
+export function PinBoard({ mediaAuth, spellCheck, leaving, ...host }: PinBoardProps) {
   const [{ board, contents }] = useState(() => openBoard(host));
   // The lists below are made from what the session shows now.
   board.receive(host);
@@ -67,6 +71,7 @@ export function PinBoard({ mediaAuth, spellCheck, ...host }: PinBoardProps) {
   useArrivals(board, host);
   const surface = useSurface(board, contents);
   useBoardKeys(board);
+  useImperativeHandle(leaving, () => () => leaveOpenPin(board), [board]);
 
   const { code } = host;
   const [screen, setScreen] = useState<BoardScreen>({ board, contents, code, mediaAuth, spellCheck });

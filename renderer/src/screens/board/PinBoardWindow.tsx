@@ -1,5 +1,5 @@
 import { isSixDigits } from "@vantorel/protocol";
-import { useMemo, useState, useSyncExternalStore } from "react";
+import { useMemo, useRef, useState, useSyncExternalStore } from "react";
 import { followWindowStorage, openWindowStorage } from "../../storage/keptStorage.js";
 import { LOCAL_ONLY_VIEW_KEY } from "../../storage/storageKeys.js";
 import { readStorageKey } from "../../storage/windowStorage.js";
@@ -21,19 +21,25 @@ export function PinBoardWindow() {
   const enabled = useSyncExternalStore(followWindowStorage, readEnabled);
   const session = useSyncSession({ auxiliary: true, enabled, ...(isSixDigits(roomCode) && { roomCode }) });
   const { clientId, assetToken } = session;
+  const leaving = useRef(() => false);
+  const finish = async () => {
+    await session.finishSending();
+    if (leaving.current()) await session.finishSending();
+  };
   const mediaAuth = useMemo(() => ({ clientId, assetToken }), [clientId, assetToken]);
   return (
     <DesktopWindowFrame
       title={session.isBehind ? "Sending..." : "Pin Board"}
       pinBoard
       notice={session.error}
-      finish={session.finishSending}
+      finish={finish}
     >
       <PinBoard
         code={session.code}
         groupId={session.group.groupId}
         mediaAuth={mediaAuth}
         spellCheck={spellCheck}
+        leaving={leaving}
         document={session.document}
         renamedNotes={session.renamedNotes}
         keptTexts={session.keptTexts}

@@ -21,6 +21,7 @@ import {
   createNewPin,
   deletePins,
   duplicatePins,
+  leaveOpenPin,
   movePinInZOrder,
   openPin,
   pushUndoSnapshot,
@@ -327,6 +328,21 @@ test("a new pin that somebody has written in goes to the history when it is undo
   expect(room.history.map(({ note }) => note.text)).toEqual(["from the phone"]);
   redoBoardChange(board);
   expect(textsOf()).toEqual(["from the phone"]);
+});
+
+test("a new pin goes with the window where nothing was written in it, and stays where something was, or can be brought back", () => {
+  const { board, textsOf } = open();
+  const id = () => board.getState().editing!;
+  createNewPin(board);
+  expect([leaveOpenPin(board), textsOf()]).toEqual([true, []]);
+  createNewPin(board);
+  write(board, id(), () => "a word");
+  expect([leaveOpenPin(board), textsOf()]).toEqual([false, ["a word"]]);
+  board.change(openPinInPlace(board.document.pins[0]!.id));
+  write(board, id(), () => "");
+  expect([leaveOpenPin(board), textsOf()]).toEqual([false, [""]]);
+  undoBoardChange(board);
+  expect(textsOf()).toEqual(["a word"]);
 });
 
 test("what others have written in a new pin stays on the board while the history can't take it", () => {

@@ -98,5 +98,6 @@ export * from "./values/identifiers.js";
 export * from "./values/incrementalSha256.js";
 export * from "./values/primitives.js";
 export * from "./values/rememberEach.js";
+export * from "./values/rememberPairs.js";
 export * from "./values/runOnce.js";
 export * from "./values/serialQueue.js";

@@ -10,6 +10,7 @@ import {
   type NuvrelNote,
   type RunChange,
   Runs,
+  rememberPairs,
 } from "@vantorel/protocol";
 import { createTextHistory, type TextHistory, type TextStep } from "../merging/textHistory.js";
 import type { ClientSubmission, RelayRoom } from "../model/room.js";
@@ -113,25 +114,17 @@ function readChange([start, end, ...runs]: NotedChange): RunChange {
   return { start, end, runs: Runs.of(runs.map(([author, first, length]) => ({ author, first, length }))) };
 }
 
+const describeLetters = (letters: Letters, known = NO_LETTERS): NotedLetters =>
+  letters === known ? [null, [], []] : compareLetters(letters, known);
+
 /** Each state file tells the last hundreds of steps again: to compare them all takes 50 ms, in which nobody's letter comes in. */
-const described = new WeakMap<Letters, { known: Letters | undefined; noted: NotedLetters }>();
-
-function describeLetters(letters: Letters, known: Letters | undefined): NotedLetters {
-  if (letters === known) return [null, [], []];
-  const earlier = described.get(letters);
-  if (earlier && earlier.known === known) return earlier.noted;
-  const noted = compareLetters(letters, known);
-  described.set(letters, { known, noted });
-  return noted;
-}
-
-function compareLetters(letters: Letters, known: Letters | undefined): NotedLetters {
+const compareLetters = rememberPairs((letters: Letters, known: Letters): NotedLetters => {
   const { ground, seen } = letters;
-  const from = known?.ground === ground ? known : NO_LETTERS;
+  const from = known.ground === ground ? known : NO_LETTERS;
   const isNew = ([author, last]: [string, number]) => from.seen.get(author) !== last;
   const changes = findRunChanges(from, letters).map(writeChange);
-  return [from === known ? null : ground, changes, [...seen].filter(isNew)];
-}
+  return [from === NO_LETTERS ? ground : null, changes, [...seen].filter(isNew)];
+});
 
 function readLetters([ground, noted, seen]: NotedLetters, known = NO_LETTERS): Letters {
   const from = ground === null ? known : { ...NO_LETTERS, ground };

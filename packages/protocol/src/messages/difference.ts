@@ -1,6 +1,7 @@
 import { textEditSpan } from "../editing/richText/textEditSpan.js";
 import { hasSameItems } from "../values/equality.js";
 import { isRecord } from "../values/primitives.js";
+import { rememberPairs } from "../values/rememberPairs.js";
 
 type Members = Readonly<Record<string, unknown>>;
 type TextDifference = readonly [start: number, end: number, text: string];
@@ -21,9 +22,6 @@ export type Difference =
 
 export const NO_DIFFERENCE: Difference = {};
 
-/** Lists with the equal one that was found for them: nobody compares thousands of pins or points twice. */
-const equalLists = new WeakMap<object, object>();
-
 /** Undefined when there is nothing. Values are never altered, so nobody looks into what is the same object. */
 export function findDifference(known: unknown, value: unknown): Difference | undefined {
   if (known === value) return undefined;
@@ -31,12 +29,7 @@ export function findDifference(known: unknown, value: unknown): Difference | und
     const { prefix, previousEnd, nextEnd } = textEditSpan(known, value);
     return [prefix, previousEnd, value.slice(prefix, nextEnd)];
   }
-  if (Array.isArray(known) && Array.isArray(value)) {
-    if (equalLists.get(value) === known) return undefined;
-    const difference = findListDifference(known, value);
-    if (!difference) equalLists.set(value, known);
-    return difference;
-  }
+  if (Array.isArray(known) && Array.isArray(value)) return findListDifference(value, known);
   return isRecord(known) && isRecord(value) ? findRecordDifference(known, value) : [value];
 }
 
@@ -69,7 +62,10 @@ function findRecordDifference(known: Members, value: Members): Difference | unde
 const getMember = (record: Members, name: string): unknown =>
   Object.hasOwn(record, name) ? record[name] : undefined;
 
-function findListDifference(known: readonly unknown[], value: readonly unknown[]): Difference | undefined {
+/** Nobody compares thousands of pins or points twice. */
+const findListDifference = rememberPairs(compareLists);
+
+function compareLists(value: readonly unknown[], known: readonly unknown[]): Difference | undefined {
   const shorter = Math.min(known.length, value.length);
   const areAlone = known.length === 1 && value.length === 1;
   const isSame = (one: unknown, other: unknown) => isSameItem(one, other, areAlone);

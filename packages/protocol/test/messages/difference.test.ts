@@ -1,3 +1,6 @@
+import { setImmediate } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import fc from "fast-check";
 import { expect, test } from "vitest";
 import { applyDifference, findDifference, NO_DIFFERENCE } from "../../src/index.js";
@@ -97,6 +100,21 @@ test("what is the same stays the very same object", () => {
     applied[2] === pins[2],
     applied[1]!.richText === pins[1]!.richText,
   ]).toEqual([true, true, true]);
+});
+
+test("of versions that were compared one after the other, none stays in memory", async () => {
+  setFlagsFromString("--expose_gc");
+  let latest = copy(pins);
+  const first = new WeakRef(latest);
+  for (let version = 0; version < 3; version++) {
+    const next = copy(pins);
+    findDifference(latest, next);
+    latest = next;
+  }
+  // What a reference has led to stays until the end of the turn.
+  await setImmediate();
+  runInNewContext("gc")();
+  expect([first.deref(), latest]).toEqual([undefined, pins]);
 });
 
 test("differences of earlier versions, which told a changed text whole, still lead there", () => {

@@ -549,7 +549,11 @@ test("pins that arrive get a free place near the newest one and are shown, unles
   board.isInUse = () => true;
   receive((pins) => [...pins, createPin("pointed", "pointed", { updatedAt: 3700 })]);
   expect(board.viewport.view).toEqual(view);
+  board.viewport.scrollTo(500, 500);
+  receive((pins) => [...pins, createPin("seen", "seen by who saw none", { updatedAt: 3800 })]);
+  expect(board.viewport.shows(cardOf(board, board.findPin("seen")!))).toBe(true);
   board.isInUse = () => false;
+  board.viewport.zoomToTarget({ centerX: view.worldX, centerY: view.worldY, zoom: view.zoom });
 
   // Nor does the board go to a pin that the filter hides.
   board.change({ filter: ["yellow"] });

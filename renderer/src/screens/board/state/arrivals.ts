@@ -9,8 +9,8 @@ import { filePins } from "./pinActions.js";
 import { keepWrittenPins } from "./undoBoard.js";
 
 /**
- * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them. Whoever is at
- * the board, has selected something, or searches, is at work there: what they see stays where it is, or a press would hit
+ * Gives pins that came from elsewhere a place near the newest of the others, and shows the newest of them. Whoever looks
+ * at others, has selected something, or searches, is at work there: what they see stays where it is, or a press would hit
  * another pin, and what the keys mean is always their own choice. A board that opens begins with what came meanwhile.
  */
 export function placeArrivedPins(board: Board): void {
@@ -43,7 +43,8 @@ export function placeArrivedPins(board: Board): void {
   ];
   board.change({ positions: placed, order, isManual: true });
   const newest = findNewestPin(arrived.filter((pin) => board.visiblePins.includes(pin)));
-  const isAtWork = selection.length > 0 || panel === "search" || (board.isInUse() && !isFirst);
+  const seesPins = others.some((pin) => board.viewport.shows(cardOf(board, pin)));
+  const isAtWork = selection.length > 0 || panel === "search" || (board.isInUse() && seesPins && !isFirst);
   if (newest && !isAtWork) lookAtCard(board, cardOf(board, newest));
 }
 

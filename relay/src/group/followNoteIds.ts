@@ -2,6 +2,7 @@ import {
   type AutoDeletedNote,
   createNoteFinder,
   type DocumentUpdateMessage,
+  findFreeRenames,
   findNote,
   findRenames,
   haveCommonLetters,
@@ -67,7 +68,7 @@ function findMovedNotes(
   const ownIds = last?.document.version === document.version ? last.renames : NO_RENAMES;
   const findPresent = (id: string) =>
     ownIds.has(id) ? id : findPresentId(room, sharing.bridge, id, document.version, last);
-  const renames = findRenames(
+  const moved = findRenames(
     [
       ...documents.flatMap((known) => listOtherIds(known, current)),
       ...deleted.filter((id) => !deletedPinIds.has(id)),
@@ -76,6 +77,12 @@ function findMovedNotes(
       ...(last?.renames.values() ?? []),
     ],
     findPresent,
+  );
+  // Where two of the client's notes have become one, the same one of them gets its id in all that he has sent.
+  const known = moved.size === 0 ? [] : [document, baseDocument, last?.document];
+  const renames = known.reduce(
+    (free, own) => (own ? findFreeRenames(renameNotes(own, ownIds), free) : free),
+    moved,
   );
   const base = baseDocument ?? startedFrom;
   if (!base || findNote(document, base.live.id)) return renames;

@@ -1,6 +1,5 @@
 import {
   type DocumentUpdateMessage,
-  findFreeRenames,
   type Letters,
   type LiveDocument,
   type NoteRenames,
@@ -43,8 +42,7 @@ export interface MergingInput {
 }
 
 /** The submission with its notes under their new ids. */
-export function renameSubmission(last: Submission, moved: NoteRenames): Submission {
-  const renames = findFreeRenames(last.document, moved);
+export function renameSubmission(last: Submission, renames: NoteRenames): Submission {
   const present = (id: string) => renames.get(id) ?? id;
   return renames.size === 0
     ? last

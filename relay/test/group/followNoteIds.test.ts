@@ -3,12 +3,12 @@ import {
   EMPTY_DOCUMENT,
   type LiveDocument,
   newNoteIds,
+  renameNotes,
   writeLetters,
 } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { findNewIds, followNoteIds } from "../../src/group/followNoteIds.js";
 import { reduceDocumentUpdate } from "../../src/merging/reduceDocumentUpdate.js";
-import { renameSubmission } from "../../src/merging/submissions.js";
 import {
   authorOf,
   beginLetters,
@@ -115,6 +115,11 @@ test("a live note that the timer clears goes on in the next one, but in its pin 
 
 const pinOf = (id: string, text: string) => write(id, text).live;
 
+const boardOf = (...pins: [id: string, text: string][]) => ({
+  ...write("live", ""),
+  pins: pins.map(([id, text]) => pinOf(id, text)),
+});
+
 /** The letters of a text, under a name of their own. */
 const typed = (id: string, text: string) => ({
   letters: new Map([[id, beginLetters(nameAuthor(1, authorOf("pc", text), "note"), pinOf(id, text))]]),
@@ -193,10 +198,6 @@ test("who writes on in a live note that was cleared before its group joined anot
 });
 
 test("of a client's two notes each stays the one that he means, though the other one has had its id too", () => {
-  const boardOf = (...pins: [id: string, text: string][]) => ({
-    ...write("live", ""),
-    pins: pins.map(([id, text]) => pinOf(id, text)),
-  });
   const document = { ...boardOf(["own", "Milk"], ["other", "Tea"]), version: 1 };
   const steps = [{ version: 1, noteId: "other", formerId: "note" }];
   const room = {
@@ -220,19 +221,29 @@ test("of a client's two notes each stays the one that he means, though the other
   expect(update).toMatchObject({ document: { pins: [{ id: "own", text: "Milk!" }, { id: "other" }] } });
 });
 
-test("of a client's two notes that have become one, each keeps its letters", () => {
-  const letters = new Map([...typed("milk", "Milk").letters, ...typed("tea", "Tea").letters]);
-  const document = { ...write("live", ""), pins: [pinOf("milk", "Milk"), pinOf("tea", "Tea")] };
-  const last = { document, letters, originVersion: 0, renames: new Map(), keptPins: [] };
-  const renamed = renameSubmission(
-    last,
-    new Map([
-      ["tea", "kept"],
-      ["milk", "kept"],
-    ]),
+test.each([
+  [["milk", "tea"], ["milk", "tea"], new Map()],
+  [["milk", "second"], ["milk", "kept"], new Map([["second", "kept"]])],
+])("of a client's two notes that have become one (%j), each keeps its letters", (sent, known, renames) => {
+  const idsOf = ({ pins }: LiveDocument) => pins.map(({ id }) => id);
+  const [milk, tea] = known as [string, string];
+  const letters = new Map([...typed(milk, "Milk").letters, ...typed(tea, "Tea").letters]);
+  const last = {
+    document: boardOf([milk, "Milk"], [tea, "Tea"]),
+    letters,
+    originVersion: 0,
+    keptPins: [],
+    renames,
+  };
+  const room = {
+    ...createRoom("123456", [], 1),
+    document: { ...boardOf(["kept", "Milk Tea"]), version: 1 },
+    sharing: { bridge: { findNoteId: (id: string) => (known.includes(id) ? "kept" : id) } },
+  } as unknown as RelayRoom;
+  const message = { document: boardOf([sent[0]!, "Milk!"], [sent[1]!, "Tea"]) } as DocumentUpdateMessage;
+  const input = followNoteIds(room, message, last);
+  expect(idsOf(renameNotes(input.message.document, input.last!.renames))).toEqual(
+    idsOf(input.last!.document),
   );
-  expect(renamed.document.pins.map(({ id }) => [id, renamed.letters.get(id)])).toEqual([
-    ["milk", letters.get("milk")],
-    ["kept", letters.get("tea")],
-  ]);
+  expect(idsOf(input.last!.document).map((id) => input.last!.letters.get(id))).toEqual([...letters.values()]);
 });

@@ -130,12 +130,16 @@ function listOtherIds({ live, pins }: LiveDocument, current: LiveDocument): stri
   return ids;
 }
 
-/** The new ids of notes that have another one now: when groups join or part, they get others. */
+/**
+ * The new ids of notes that have another one now: when groups join or part, they get others. `hasLiveLetters` tells the pins that
+ * have a letter of the former live note.
+ */
 export function findNewIds(
   before: LiveDocument,
   after: LiveDocument,
   findNoteId: GroupSyncBridge["findNoteId"],
   history: readonly AutoDeletedNote[],
+  hasLiveLetters: (pin: NuvrelNote) => boolean,
 ): NoteRenames {
   const findNow = createNoteFinder(after);
   const renames = new Map<string, string>();
@@ -143,9 +147,11 @@ export function findNewIds(
     const present = findNow(id, place) ? id : findNoteId(id);
     if (present !== id) renames.set(id, present);
   }
-  // Whoever is writing in a live note that the timer has cleared goes on in the next one, or in the pin that it was saved as.
   const { id } = before.live;
-  const isGone = !findNow(id, 0) && isCleared(history, id);
-  if (!renames.has(id) && (isLiveNoteContinued(before, after) || isGone)) renames.set(id, after.live.id);
+  if (renames.has(id) || findNow(id, 0)) return renames;
+  // Whoever is writing in a live note that the timer has cleared goes on in the pin that it was saved as, else in the next one.
+  const saved = after.pins.find(hasLiveLetters);
+  const isContinued = isLiveNoteContinued(before, after) || isCleared(history, id);
+  if (saved || isContinued) renames.set(id, (saved ?? after.live).id);
   return renames;
 }

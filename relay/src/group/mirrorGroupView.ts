@@ -1,11 +1,12 @@
 import {
   deepEqualSameKeys,
   hasSameItems,
+  haveCommonLetters,
   type LiveDocument,
   type NuvrelNote,
   type RelayMessage,
 } from "@vantorel/protocol";
-import { findNewLetters } from "../merging/textHistory.js";
+import { findNewLetters, findPresentLetters } from "../merging/textHistory.js";
 import type { GroupSyncBridge, GroupSyncView } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
 import type { RelayState } from "../relayState.js";
@@ -34,6 +35,11 @@ export function mirrorGroupView(
   const hasNewDeletions = !hasSameIds(room.deletedPinIds, view.deletedPinIds);
   const hasNewDocument = hasNewDeletions || !isSameDocument(room.document, document);
   const newLetters = findNewLetters(room.textHistory, letters);
+  const liveLetters = findPresentLetters(room.textHistory, room.document.live);
+  const hasLiveLetters = ({ id }: NuvrelNote) => {
+    const present = letters.get(id) ?? room.textHistory.letters.get(id);
+    return present !== undefined && haveCommonLetters(present, liveLetters);
+  };
   const hasNewHistory = !deepEqualSameKeys(room.autoDeletedNotes, history);
   const peersBefore = getPeers(room);
   const memberIds = new Set(group.members.map(({ deviceId }) => deviceId));
@@ -62,7 +68,7 @@ export function mirrorGroupView(
         ...(hasNewDeletions && { deletedPinIds: new Set(view.deletedPinIds) }),
       },
       {
-        renames: findNoteId && findNewIds(room.document, document, findNoteId, history),
+        renames: findNoteId && findNewIds(room.document, document, findNoteId, history, hasLiveLetters),
         shared: newLetters,
       },
     );

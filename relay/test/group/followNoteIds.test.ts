@@ -2,6 +2,7 @@ import {
   type DocumentUpdateMessage,
   EMPTY_DOCUMENT,
   type LiveDocument,
+  type NuvrelNote,
   newNoteIds,
   renameNotes,
   writeLetters,
@@ -26,6 +27,8 @@ const write = (id: string, text: string): LiveDocument => {
   const live = { ...document.live, id, text };
   return { ...document, active: live, live };
 };
+
+const pinOf = (id: string, text: string) => write(id, text).live;
 
 test("whoever cleared his live note, and went on in the next, finds that again when both have other ids", () => {
   const next = newNoteIds("live").next().value;
@@ -108,12 +111,14 @@ test("a live note that the timer clears goes on in the next one, but in its pin 
   const history = [
     { id: "cleared", note: before.live, deletedAt: 1, autoClearSeconds: 15, deletionReason: "timer" },
   ] as const;
-  const find = (after: LiveDocument) => [...findNewIds(before, after, (id) => id, history)];
-  expect(find(next)).toEqual([["live", "next"]]);
-  expect(find({ ...next, pins: [before.live] })).toEqual([]);
+  const find = (...pins: NuvrelNote[]) => {
+    const hasLiveLetters = ({ text }: NuvrelNote) => text === "Milk";
+    return [...findNewIds(before, { ...next, pins }, (id) => id, history, hasLiveLetters)];
+  };
+  expect(find(pinOf("other", "Tea"))).toEqual([["live", "next"]]);
+  expect(find(before.live)).toEqual([]);
+  expect(find(pinOf("saved", "Milk"))).toEqual([["live", "saved"]]);
 });
-
-const pinOf = (id: string, text: string) => write(id, text).live;
 
 const boardOf = (...pins: [id: string, text: string][]) => ({
   ...write("live", ""),

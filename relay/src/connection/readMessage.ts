@@ -7,11 +7,14 @@ const MIN_LENGTH = 4096;
 /** In the order in which clients write them. */
 const DOCUMENTS = ["document", "baseDocument"] as const;
 const PARTS = ["active", "live", "pins"] as const;
+const DRAWINGS = '"drawings":';
 
 /** A part of the message that isn't read. Its number stands for it, which no document has in that place. */
 interface KnownPart {
   readonly document: (typeof DOCUMENTS)[number];
   readonly name: (typeof PARTS)[number];
+  /** Only this of the note: the rest of it has changed. */
+  readonly member?: "drawings";
   readonly start: number;
   readonly end: number;
   /** What it says; a live note without one is the active one. */
@@ -20,8 +23,9 @@ interface KnownPart {
 
 /**
  * The value of a client's message, as `parse` reads it. Nearly all of a large one is there several times or comes from
- * the room: the live note is the active one too, the pins are the room's, and all that is once more in the document
- * before the change. Such parts are only compared, which is a hundred times as fast, and get the values that are known.
+ * the room: the live note is the active one too, the pins and the drawings beside the text are the room's, and all that is once
+ * more in the document before the change. Such parts are only compared, which is a hundred times as fast, and get the values that
+ * are known.
  */
 export function readMessage(
   data: Buffer,
@@ -56,13 +60,28 @@ function findKnownParts(data: Buffer, room: EncodedDocument | undefined): KnownP
       const active = name === "live" ? data.subarray(activeStart, found - 1) : undefined;
       if (name === "active") activeStart = start;
       const text = [known, active].find((candidate) => candidate && isThere(data, candidate, start));
-      at = start + (text?.length ?? 0);
-      if (!text) continue;
       const value = text === known ? room?.document[name === "pins" ? "pins" : "live"] : undefined;
-      parts.push({ document, name, start, end: at, value });
+      const part = text
+        ? { document, name, start, end: start + text.length, value }
+        : findDrawings(data, room, { document, name, start });
+      at = part?.end ?? start;
+      if (part) parts.push(part);
     }
   }
   return parts;
+}
+
+/** Those of a note that is otherwise new; undefined where they aren't the live note's in the room. */
+function findDrawings(
+  data: Buffer,
+  room: EncodedDocument | undefined,
+  note: Pick<KnownPart, "document" | "name" | "start">,
+): KnownPart | undefined {
+  if (note.name === "pins" || !room?.document.live.drawings.length) return undefined;
+  const start = data.indexOf(DRAWINGS, note.start) + DRAWINGS.length;
+  if (!isThere(data, room.drawings, start)) return undefined;
+  const end = start + room.drawings.length;
+  return { ...note, member: "drawings", start, end, value: room.document.live.drawings };
 }
 
 const ENDS = [",", "}"].map((character) => character.charCodeAt(0));
@@ -85,9 +104,11 @@ function leaveOut(data: Buffer, parts: readonly KnownPart[]): Buffer {
 
 /** False where a part was somewhere else than in its document. */
 const putBack = (message: Record<string, unknown>, parts: readonly KnownPart[]): boolean =>
-  parts.every(({ document: documentName, name, value }, number) => {
+  parts.every(({ document: documentName, name, member, value }, number) => {
     const document = message[documentName];
-    if (!isRecord(document) || document[name] !== number) return false;
-    document[name] = value ?? document.active;
+    const holder = member && isRecord(document) ? document[name] : document;
+    const place = member ?? name;
+    if (!isRecord(document) || !isRecord(holder) || holder[place] !== number) return false;
+    holder[place] = value ?? document.active;
     return true;
   });

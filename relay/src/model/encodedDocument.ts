@@ -6,6 +6,8 @@ export interface EncodedDocument {
   readonly document: LiveDocument;
   readonly text: Buffer;
   readonly live: Buffer;
+  /** Of the live note. */
+  readonly drawings: Buffer;
   readonly pins: Buffer;
 }
 
@@ -31,15 +33,18 @@ export function encodeDocument(room: RelayRoom, document: LiveDocument): Buffer 
   return encoded.text;
 }
 
+const write = (value: unknown): Buffer => Buffer.from(JSON.stringify(value));
+
 /**
- * `JSON.stringify` in bytes. While somebody types, the active and the live note are one, and the pins are those of the
- * `previous` document: writing all that anew takes three times as long (0.39 against 0.13 ms at 100,000 characters), and
+ * `JSON.stringify` in bytes. While somebody types, the active and the live note are one, and the pins and drawings are those of
+ * the `previous` document: writing all that anew takes three times as long (0.39 against 0.13 ms at 100,000 characters), and
  * with 2000 pins 20 times.
  */
 export function writeDocument(document: LiveDocument, previous?: EncodedDocument): EncodedDocument {
   const { active, live, pins, ...rest } = document;
-  const write = (value: NuvrelNote | NuvrelNote[]) => Buffer.from(JSON.stringify(value));
-  const liveText = write(live);
+  const drawings =
+    previous?.document.live.drawings === live.drawings ? previous.drawings : write(live.drawings);
+  const liveText = writeNote(live, drawings);
   const pinsText = previous && hasSameItems(previous.document.pins, pins) ? previous.pins : write(pins);
   const text = Buffer.concat([
     Buffer.from('{"active":'),
@@ -50,5 +55,20 @@ export function writeDocument(document: LiveDocument, previous?: EncodedDocument
     pinsText,
     Buffer.from(`,${JSON.stringify(rest).slice(1)}`),
   ]);
-  return { document, text, live: liveText, pins: pinsText };
+  return { document, text, live: liveText, drawings, pins: pinsText };
+}
+
+/** With each member where it stands in the note: clients send it back so, and are read by that. */
+function writeNote(note: NuvrelNote, drawings: Buffer): Buffer {
+  if (note.drawings.length === 0) return write(note);
+  const members = Object.entries(note);
+  const place = members.findIndex(([name]) => name === "drawings");
+  const [before, behind] = [members.slice(0, place), members.slice(place + 1)].map((part) =>
+    JSON.stringify(Object.fromEntries(part)).slice(1, -1),
+  );
+  return Buffer.concat([
+    Buffer.from(`{${before && `${before},`}"drawings":`),
+    drawings,
+    Buffer.from(`${behind && `,${behind}`}}`),
+  ]);
 }

@@ -1,9 +1,11 @@
 import { EMPTY_DOCUMENT, EMPTY_NOTE, type LiveDocument } from "@vantorel/protocol";
+import { drawStroke } from "@vantorel/testing/drawStroke";
 import { expect, test } from "vitest";
 import { readMessage } from "../../src/connection/readMessage.js";
 import { writeDocument } from "../../src/model/encodedDocument.js";
 
-const live = { ...EMPTY_NOTE(1), id: "live", text: `"live":{} 📌 \\","pins":[] `.repeat(300) };
+const text = `"live":{} 📌 \\","pins":[],"drawings":[] `.repeat(300);
+const live = { ...EMPTY_NOTE(1), id: "live", text, drawings: [drawStroke("line", 100)] };
 const pins = ["a", "b"].map((id) => ({ ...EMPTY_NOTE(1), id, text: `Pin ${id}` }));
 const room: LiveDocument = { ...EMPTY_DOCUMENT(1), active: live, live, pins, version: 4 };
 const typed = { ...live, text: `${live.text}!` };
@@ -26,6 +28,7 @@ test("what a message repeats, or has from the room, is read as it stands there, 
   ) as Record<"document" | "baseDocument", LiveDocument>;
   expect(message).toEqual(JSON.parse(text));
   expect(readBytes).toBeLessThan(text.length / 3);
+  expect(message.document.live.drawings).toBe(live.drawings);
   expect(message.document.live).toBe(message.document.active);
   expect(message.document.pins).toBe(pins);
   expect(message.baseDocument.live).toBe(live);
@@ -43,6 +46,10 @@ test.each([
     `{"document":{"active":{"a":${typedText},"live":{"a":${typedText},"b":1},"pins":1}}}`,
   ],
   ["numbers in place of notes", `{"document":{"active":0,"live":0,"pins":1,"more":${typedText}}}`],
+  [
+    "drawings elsewhere in a note",
+    `{"document":{"active":{"more":{"drawings":${JSON.stringify(live.drawings)}},"drawings":[]},"live":1}}`,
+  ],
   ["no document", `{"document":{"more":${liveText}}}`],
 ])("a message with %s is read as any JSON", (_, text) => {
   expect(read(text)).toEqual(JSON.parse(text));

@@ -17,6 +17,9 @@ import {
 } from "../test/v2/support/device.js";
 import { type Link, linkOver } from "../test/v2/support/link.js";
 
+/** Computers run for days: the first letters take twice the time, and what is measured is their way. */
+const LETTERS_UNTIL_COMPILED = 200;
+
 let server: WebSocketServer;
 let links: [Link, Link];
 
@@ -103,11 +106,12 @@ test("a letter reaches the other computer's 500 pins sooner than the channel wou
   const signal = new AbortController().signal;
   await one.node.waitForOutbound(signal);
   await two.node.waitForOutbound(signal);
-  const typing = await measure(40, async () => {
+  const typeLetter = async () => {
     await one.typeLive((text) => `${text}x`);
     while (two.room.document.live.text !== one.room.document.live.text)
       await new Promise((resolve) => setImmediate(resolve));
-  });
+  };
+  const typing = await measure(40, typeLetter, LETTERS_UNTIL_COMPILED);
   const bytes = JSON.stringify(sent.at(-1)).length;
   console.log(`the last message had ${bytes} bytes`);
   expect(ratio("A letter from node to node against the sealed state", median(typing), whole, 1)).toBeLessThan(

@@ -49,6 +49,16 @@ it("a line that begins with a date keeps it in a list; the number of a former it
   expect(await read()).toBe("1. |milk");
 });
 
+it.each([
+  ["on |12. May", ["Enter"]],
+  ["x|12. May", ["Backspace"]],
+  ["[on ]12. May", ["Delete"]],
+])("a date that only now begins its line begins no list: %j, %j", async (before, keys) => {
+  await write(before);
+  await press(...keys, "End", "Enter");
+  expect(await text()).toMatch(/12\. May\n$/);
+});
+
 it("a new item reads like the one above it until it has letters of its own", async () => {
   const directions = () =>
     editor.page.evaluate(() =>

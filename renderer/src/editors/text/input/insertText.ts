@@ -29,5 +29,5 @@ export function insertText(
   const caret = caretAt(selection.start + inserted.length);
   const inputType = inserted === "\n" ? "insertParagraph" : "insertText";
   const edit = { range: selection, inserted, inputType, selection, target: null, marks, suppressed };
-  return formatLists(model, next, edit, caret) ?? leaveUnformatted(next, caret);
+  return formatLists(model, next, edit, caret) ?? leaveUnformatted(model, next, edit, caret);
 }

@@ -61,7 +61,7 @@ export function interpretInput(
   const caret = isInsertion ? caretAt(replacement.range.start + replacement.inserted.length) : viewSelection;
   const formatted = formatLists(previous, next, edit, caret);
   return {
-    ...(formatted ?? leaveUnformatted(next, caret)),
+    ...(formatted ?? leaveUnformatted(previous, next, edit, caret)),
     placesCaret: isInsertion || formatted !== null || isLineBreakEdit(edit),
     replacement,
   };

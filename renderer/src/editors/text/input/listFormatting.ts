@@ -148,10 +148,20 @@ export function formatLists(
   return plain({ lineStart, text: text.slice(lineStart, selection.start) });
 }
 
-/** An edit that lists have nothing to do with. What is written into the beginning of a line makes no item of it. */
-export function leaveUnformatted(model: EditorModel, caret: TextSelection): FormattedEdit {
+/**
+ * An edit that lists have nothing to do with. What is written into the beginning of a line makes no item of it, and neither
+ * does a date that only now begins one.
+ */
+export function leaveUnformatted(
+  previous: EditorModel,
+  model: EditorModel,
+  { range }: Pick<TextEdit, "range">,
+  caret: TextSelection,
+): FormattedEdit {
   const lineStart = lineStartAt(model.text, caret.start);
-  const isInMarker = caret.start > lineStart && caret.start < lineStart + markerAt(model, caret.start).length;
+  const begunLine = range.end === lineStartAt(previous.text, range.end);
+  const isInMarker =
+    caret.start < lineStart + markerAt(model, caret.start).length && (caret.start > lineStart || !begunLine);
   return {
     model: isCaret(caret) && isInMarker ? withListKind(model, caret, "plain") : model,
     selection: caret,

@@ -114,3 +114,41 @@ it("any keys among text, lines, pictures and files do what they do to a plain st
     { numRuns: 20, examples },
   );
 });
+
+/** What may go into a list, with how many letters each adds. "7. " is the beginning of a date. */
+const WRITING: Record<string, number> = { a: 1, "7. ": 1, "- ": 0, Enter: 0 };
+const MOVES = ["Home", "End", "ArrowUp", "ArrowRight", "Shift+Home", "Shift+ArrowLeft", "Shift+ArrowDown"];
+const BUTTONS = ["Bulleted list", "Bold"];
+
+it("whatever becomes of lists, each letter and date stays until it is deleted", async () => {
+  const keys = [...Object.keys(WRITING), ...MOVES, ...BUTTONS, "Backspace", "Delete", "Control+x"];
+  const read = () =>
+    page.evaluate(() => {
+      const { text } = window.editors.note();
+      const { start, end } = window.editors.editor.getSelection();
+      const count = (part: string) => part.replace(/[^a7]/g, "").length;
+      return { letters: count(text), selected: count(text.slice(start, end)), isCaret: start === end };
+    });
+  const presses = fc.array(fc.constantFrom(...keys), { minLength: 30, maxLength: 30 });
+  await fc.assert(
+    fc.asyncProperty(presses, async (pressed) => {
+      await page.evaluate(() => window.showEmptyNote());
+      let after = await read();
+      for (const key of pressed) {
+        const before = after;
+        if (BUTTONS.includes(key)) await page.getByLabel(key).click();
+        else if (key.endsWith(" ")) await page.keyboard.type(key);
+        else await page.keyboard.press(key);
+        after = await read();
+        const { letters } = after;
+        const rest = before.letters - before.selected;
+        if (key in WRITING) expect(letters, key).toBe(rest + WRITING[key]!);
+        else if (!key.includes("+x") && !["Backspace", "Delete"].includes(key))
+          expect(letters, key).toBe(before.letters);
+        else if (before.isCaret) expect([before.letters, before.letters - 1], key).toContain(letters);
+        else expect(letters, key).toBe(rest);
+      }
+    }),
+    { numRuns: 20 },
+  );
+});

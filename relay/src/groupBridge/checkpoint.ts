@@ -1,4 +1,4 @@
-import { isAbsentOr, isRecord, isSixDigits, isWholeNumber } from "@vantorel/protocol";
+import { isRecord, isSixDigits } from "@vantorel/protocol";
 import {
   type GroupDocumentImportMapping,
   type GroupSyncState,
@@ -15,8 +15,6 @@ export interface GroupSyncCheckpoint {
   readonly sandboxDocumentImport?: GroupDocumentImportMapping;
   readonly sandboxDocumentImportArchive?: string;
   readonly sandboxDocumentImportSourceHash?: string;
-  /** Earlier versions counted here the power cuts that had taken what others had heard. After each, this desktop has another name. */
-  readonly writer?: number;
   /** How ids changed when this desktop left a group and took its notes along, newest last. A new group's state can't tell. */
   readonly documentImports?: readonly GroupDocumentImportMapping[];
 }
@@ -26,5 +24,4 @@ export const isGroupSyncCheckpoint = (value: unknown): value is GroupSyncCheckpo
   value.version === 1 &&
   typeof value.localDeviceId === "string" &&
   isSixDigits(value.roomCode) &&
-  isAbsentOr(value.writer, (count) => isWholeNumber(count)) &&
   isGroupSyncState(value.state);

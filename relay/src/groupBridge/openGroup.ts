@@ -40,7 +40,6 @@ export function openGroup(context: BridgeContext, { checkpoint, journal }: Store
     localDeviceId,
     createId: createFreshId,
     now,
-    writer: checkpoint.writer,
     persist: (state) => persist(state),
     whenSafe: () => files.whenSafe(),
     onState: whileOpen(() => followGroup(bridge)),

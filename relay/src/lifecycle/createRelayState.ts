@@ -47,7 +47,7 @@ export async function createRelayState(
     },
   };
   const relay = Object.assign(known, { assets: services.createAssetTransfers(known) });
-  skipLostVersions(rooms);
+  skipLostVersions(rooms, options.now());
   // Before anybody hears of the new numbers: else the next power cut could take them as well. With a full disk people go on. A
   // file of an earlier version gets today's form with that, without credentials in the clear.
   if (rooms.size > 0) await persistNow(relay);

@@ -30,6 +30,7 @@ import { findBaseLetters, type Submission } from "./submissions.js";
 import {
   beginLetters,
   countAuthors,
+  findLastName,
   findName,
   findPresentLetters,
   hasLength,
@@ -157,12 +158,13 @@ export class JoinedTexts implements NoteJoins {
    * them: a window whose disk was behind the relay's when both were killed sends them again.
    */
   #findRepeated(
-    { base, current, incoming }: Parameters<NoteJoins["joinTexts"]>[0],
+    { current, incoming }: Parameters<NoteJoins["joinTexts"]>[0],
     changes: readonly TextChange[],
     letters: Letters,
     present: Letters,
   ): Letters | undefined {
-    const name = findName(present, this.#version, this.author, base.id);
+    const name = findLastName(present, this.author);
+    if (name === undefined) return undefined;
     const typed = changes.filter(({ nextStart, nextEnd }) => nextStart < nextEnd);
     const hasTypedMore = (present.seen.get(name) ?? -1) > (letters.seen.get(name) ?? -1);
     if (this.start.isContinued || typed.length === 0 || !hasTypedMore) return undefined;
@@ -196,7 +198,7 @@ export class JoinedTexts implements NoteJoins {
 
   /** A text after the client's changes. Its new letters have numbers that neither it nor the room's text has had. */
   #write(noteId: string, letters: Letters, changes: readonly TextChange[], present: Letters): Letters {
-    const name = findName(present, this.#version, this.author, noteId);
+    const name = findName(this.start.textHistory, present, this.author, noteId, this.#version);
     const last = Math.max(letters.seen.get(name) ?? -1, present.seen.get(name) ?? -1);
     return writeLetters(letters, changes, name, last + 1);
   }

@@ -34,6 +34,11 @@ export interface TextHistory {
    * torn apart.
    */
   readonly steps: readonly TextStep[];
+  /**
+   * The version at the last start. The state may be from a backup, and the next letters of an older name known to other computers: so
+   * nobody goes on under one.
+   */
+  readonly start?: number;
 }
 
 /** A note got another text or another id, or is gone. */
@@ -176,7 +181,11 @@ export function followTexts(
     const earlier = previous && findPresentLetters(renamed, previous);
     const compared = () =>
       earlier && text !== ""
-        ? writeLetters(earlier, findTextChanges(previous, note), findName(earlier, version, author, id))
+        ? writeLetters(
+            earlier,
+            findTextChanges(previous, note),
+            findName(history, earlier, author, id, version),
+          )
         : beginLetters(nameAuthor(version, author, id), note);
     const ground = earlier && isSame ? earlier.ground : nameAuthor(version, author, id);
     const told =
@@ -191,7 +200,7 @@ export function followTexts(
   if (!isChanged && added.length === 0) return history;
   const steps = renamed.steps.concat(added);
   const dropped = steps.at(-MAX_STEPS - 1);
-  return { since: dropped?.version ?? history.since, letters, steps: steps.slice(-MAX_STEPS) };
+  return { ...history, since: dropped?.version ?? history.since, letters, steps: steps.slice(-MAX_STEPS) };
 }
 
 /**
@@ -253,14 +262,27 @@ export const countAuthors = (runs: Runs): number =>
   new Set(Array.from(runs, ({ author }) => writerOf(author))).size;
 
 /**
- * The name under which somebody goes on in a text. One from before another text took its place may have letters that aren't
+ * The last name under which somebody has typed in a text. One from before another text took its place may have letters that aren't
  * here: in the note that the timer has cleared, or in what he has written on another computer meanwhile.
  */
-export function findName({ ground, seen }: Letters, version: number, author: string, noteId: string): string {
+export function findLastName({ ground, seen }: Letters, author: string): string | undefined {
   const isOpen = (name: string) => name === ground || versionOf(name) > versionOf(ground);
-  for (const [name, last] of seen)
-    if (isNameOf(author, name) && isOpen(name) && last < MAX_LETTERS) return name;
-  return nameAuthor(version, author, noteId);
+  return [...seen.keys()]
+    .filter((name) => isNameOf(author, name) && isOpen(name) && seen.get(name)! < MAX_LETTERS)
+    .sort((left, right) => versionOf(left) - versionOf(right))
+    .at(-1);
+}
+
+/** The name of what he types next, from that version on. */
+export function findName(
+  { start = 0 }: TextHistory,
+  letters: Letters,
+  author: string,
+  noteId: string,
+  version: number,
+): string {
+  const last = findLastName(letters, author);
+  return last !== undefined && versionOf(last) >= start ? last : nameAuthor(version, author, noteId);
 }
 
 /** Since when a name has been used. */

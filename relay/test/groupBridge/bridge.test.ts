@@ -64,6 +64,31 @@ test("a computer that doesn't answer isn't shown as there, until it does", async
   ]);
 });
 
+test.each([
+  [[" and eggs"], [", bread"]],
+  [[" and", " eggs"], [", bread"]],
+  [[" and eggs"], [",", " bread"]],
+])(
+  "who goes on with his files from a backup has what he had written since, %j, and what he writes now, %j",
+  async (lost, written) => {
+    const [one, two] = (await startDesktops(2)) as [Desktop, Desktop];
+    await pair(one, two);
+    await one.type("Milk");
+    await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk"));
+    const restore = await one.backUp();
+    for (const text of lost) await one.type(text);
+    await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk and eggs"));
+
+    one.network.setOnline(two.deviceId, false);
+    await restore();
+    for (const text of written) await one.type(text);
+    one.network.setOnline(two.deviceId, true);
+    await vi.waitFor(() => {
+      for (const { room } of [one, two]) expect(room.document.live.text).toBe("Milk and eggs, bread");
+    });
+  },
+);
+
 test("the rooms are written after a letter, not because somebody moved the cursor", async () => {
   const [desktop] = (await startDesktops(1)) as [Desktop];
   const { relay, room } = desktop;

@@ -29,7 +29,12 @@ async function act(desktop: Desktop, random: Random, word: string, said: string[
   await desktop.openGroup();
 }
 
-/** Three computers whose people write at once, pair meanwhile, and are killed now and then. */
+const HOUR = 3_600_000;
+
+/**
+ * Three computers whose people write at once, pair meanwhile, and are killed now and then. In some lives, one goes on with files from
+ * a backup, and writes before the others are there.
+ */
 async function live(seed: number): Promise<void> {
   const random = createRandom(seed);
   const network = new Network();
@@ -46,15 +51,33 @@ async function live(seed: number): Promise<void> {
       await other.bridge.mesh.join({ pairingCode });
       await Promise.all(writing);
     }
+    const restore = seed % 4 === 0 && (await host.backUp());
     for (let round = 0; round < 6; round++)
       await Promise.all(
         desktops.flatMap((desktop) => (random() < 0.7 ? [act(desktop, random, `w${++count}`, said)] : [])),
       );
+    const meet = () =>
+      vi.waitFor(() => {
+        for (const desktop of desktops) expect(textOf(desktop)).toBe(textOf(host));
+      }, 5000);
+    if (restore) {
+      await meet();
+      for (const { deviceId } of others) network.setOnline(deviceId, false);
+      for (const desktop of desktops) desktop.now = () => Date.now() + HOUR;
+      await restore();
+      const write = async (desktop: Desktop) => {
+        if (random() < 0.5) return;
+        const word = `w${++count}`;
+        await (random() < 0.5 ? desktop.type(`${word} `) : desktop.pin(word));
+        said.push(word);
+      };
+      for (let round = 0; round < 3; round++) await Promise.all(desktops.map(write));
+      for (const { deviceId } of others) network.setOnline(deviceId, true);
+      await Promise.all(desktops.map(write));
+    }
     await pick(random, desktops).type("end ");
-    await vi.waitFor(() => {
-      for (const desktop of desktops) expect(textOf(desktop)).toBe(textOf(host));
-      expect(textOf(host)).toContain("end");
-    }, 5000);
+    await vi.waitFor(() => expect(textOf(host)).toContain("end"), 5000);
+    await meet();
     const words = textOf(host).split(/\s+/);
     expect(said.filter((word) => !words.includes(word))).toEqual([]);
     expect(words.filter((word, index) => word !== "" && words.indexOf(word) !== index)).toEqual([]);

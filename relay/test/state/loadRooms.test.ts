@@ -38,7 +38,7 @@ const loadRoom = async (more: object) => {
 
 test("a file of the first version opens, is kept as a backup and rewritten without plain credentials", async () => {
   await copyFile(V1_FILE, stateFile);
-  const { rooms } = await createTestState({ stateFile });
+  const { rooms } = await createTestState({ stateFile, now: () => 0 });
   const room = rooms.get("482913")!;
   expect(room.document).toMatchObject({
     live: { text: "Groceries" },

@@ -1,3 +1,4 @@
+import { cpSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { type FileSystem, realFileSystem } from "@vantorel/files";
 import { deepCopy, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
@@ -190,6 +191,23 @@ export class Desktop {
     );
     watchLog(this.relay.persistence!.changes);
     this.enterRoom(this.roomCode);
+  }
+
+  /** Copies its files. The result starts it with them, as somebody does who has restored them from a backup. */
+  async backUp(): Promise<() => Promise<void>> {
+    const { path, remove } = await temporaryFolder();
+    const removeFolder = this.#removeFolder;
+    this.#removeFolder = async () => {
+      await remove();
+      await removeFolder();
+    };
+    cpSync(this.#folder, path, { recursive: true });
+    return async () => {
+      await this.bridge.close();
+      rmSync(this.#folder, { recursive: true });
+      cpSync(path, this.#folder, { recursive: true });
+      await this.start();
+    };
   }
 
   enterRoom(code: string): void {

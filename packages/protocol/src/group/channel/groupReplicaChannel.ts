@@ -2,6 +2,7 @@ import { createChannelPeer, type ReplicaConnection } from "./replica/channelPeer
 import {
   type ChannelState,
   createChannelState,
+  findOffered,
   type GroupReplicaChannelOptions,
   readClock,
   runInTurn,
@@ -28,9 +29,18 @@ export class GroupReplicaChannel<State> {
     return this.#channel.state.value;
   }
 
-  /** The newest state that a power cut can't take back, for reading only: others may have no other. */
+  /** The newest state that others may have, for reading only. */
   get safe(): State {
-    return this.#channel.safe.state.value;
+    return findOffered(this.#channel).state.value;
+  }
+
+  /**
+   * What a new peer gets: the newest state that a power cut can't take back, though nobody has told yet what he has. From now on, all
+   * others may have that too.
+   */
+  release(): State {
+    this.#channel.initial = undefined;
+    return this.safe;
   }
 
   /** Rises with every change for as long as the channel lives. */

@@ -34,7 +34,8 @@ import {
 } from "../syncState.js";
 import { GroupReplicaChannel } from "./groupReplicaChannel.js";
 import { startSharedTimer } from "./joinedTimer.js";
-import { findActiveMember, findCarrier, PeerClocks } from "./peerClocks.js";
+import { findActiveMember, findActorId, findCarrier, isNameOf } from "./memberNames.js";
+import { PeerClocks } from "./peerClocks.js";
 import type { ReplicaConnection } from "./replica/channelPeer.js";
 import type { ChangeSource } from "./replica/channelState.js";
 import { freezeDeep } from "./replica/freezeDeep.js";
@@ -59,8 +60,6 @@ export interface GroupSyncNodeOptions {
   readonly initialState: GroupSyncState;
   readonly localDeviceId: string;
   readonly createId: () => string;
-  /** Under which of its names this computer writes: it needs another one where it may have lost what others know. */
-  readonly writer?: number;
   /** Stores the state, which counts from then on. Others hear of it when it is safe. */
   readonly persist: PersistState;
   /** Resolves when a power cut can't take what is stored by now; undefined when it can't already. */
@@ -94,6 +93,16 @@ const isFull = (error: unknown): boolean =>
 
 const readGroup = rememberEach(materializeGroupControlReplica);
 
+/** What people have made of the document that they saw. */
+interface Edit {
+  readonly before: LiveDocument;
+  readonly after: LiveDocument;
+  readonly history: readonly AutoDeletedNote[];
+  readonly deletedPinIds: readonly string[];
+  readonly observed: ObservedGroupState;
+  readonly letters?: ReadonlyMap<string, Letters> | undefined;
+}
+
 /** This computer's part in the group: its copy of the shared state, and the links over which that is kept equal. */
 export class GroupSyncNode {
   readonly #options: GroupSyncNodeOptions;
@@ -110,6 +119,7 @@ export class GroupSyncNode {
       createId,
       now,
       validate: isGroupSyncState,
+      hear: (current, initial, offered) => this.#hear(current, initial, offered),
       merge: (current, offered, carrier) =>
         isGroupSyncStateWrittenOn(current, offered, carrier)
           ? offered
@@ -146,9 +156,14 @@ export class GroupSyncNode {
     return this.#channel.current;
   }
 
-  /** What others may have of it, for reading only: a power cut can't take that back any more. */
+  /** What others may have of it, for reading only. */
   get safe(): GroupSyncState {
     return this.#channel.safe;
+  }
+
+  /** The same for a device that pairs: it gets all that a power cut can't take back. */
+  release(): GroupSyncState {
+    return this.#channel.release();
   }
 
   get view(): GroupSyncView {
@@ -224,35 +239,8 @@ export class GroupSyncNode {
     letters?: ReadonlyMap<string, Letters>,
     persist?: PersistState,
   ): Promise<void> {
-    const change = (state: GroupSyncState) => {
-      if (observed.document.groupId !== state.document.groupId)
-        throw new Error("The group has become part of another one. Make the change again.");
-      const member = this.#localMember(state);
-      const edited = writeEdit(state.document, this.#actorId(member), before, after, history, deletedPinIds, {
-        beforeHistory: observed.history,
-        beforeClock: observed.document.clock,
-      });
-      const edit = {
-        actor: this.#actorOf(state, member),
-        before,
-        after,
-        observed: observed.document,
-        letters,
-      };
-      const writer = new DocumentWriter(edited, edit.actor, state.document);
-      const { clock } = observed.document;
-      continueClearedNote(writer, state.document, { ...edited, clock }, this.#now());
-      keepSavedNotes(writer, state.document, { ...edited, clock });
-      keepUnreadTexts(writer, state.document, edit);
-      const readSides = () => [readView(state.document).document, { ...after, active: after.live }];
-      startSharedTimer(writer, readSides, this.#now());
-      // Of what is frozen, the view that the next two steps take is remembered.
-      const written = freezeDeep(writer.document);
-      const next = freezeDeep(makeRoom(written));
-      assertState(next);
-      if (next !== written) this.#options.onError(new Error(IS_IN_HISTORY));
-      return { ...state, document: next };
-    };
+    const edit = { before, after, history, deletedPinIds, observed, letters };
+    const change = (state: GroupSyncState) => this.#edit(state, edit);
     return this.#channel.mutate(change, persist && ((state) => this.#persist(state, persist)));
   }
 
@@ -314,6 +302,7 @@ export class GroupSyncNode {
     remote: GroupControlMember,
     remoteClock = proposal.document.clock,
   ): Promise<void> {
+    this.release();
     return this.#channel.mutate((state) => {
       const local = this.#localMember(state);
       const proposed = findCarrier(proposal, local);
@@ -332,22 +321,63 @@ export class GroupSyncNode {
     });
   }
 
+  #edit(
+    state: GroupSyncState,
+    edit: Edit,
+    actorId = findActorId(state, this.#localMember(state)),
+  ): GroupSyncState {
+    const { before, after, history, deletedPinIds, observed, letters } = edit;
+    const { document: known, history: beforeHistory } = observed;
+    if (known.groupId !== state.document.groupId)
+      throw new Error("The group has become part of another one. Make the change again.");
+    const edited = writeEdit(state.document, actorId, before, after, history, deletedPinIds, {
+      beforeHistory,
+      beforeClock: known.clock,
+    });
+    const actor = groupDocumentActor(known.groupId, actorId);
+    const writer = new DocumentWriter(edited, actor, state.document);
+    const seen = { ...edited, clock: known.clock };
+    continueClearedNote(writer, state.document, seen, this.#now());
+    keepSavedNotes(writer, state.document, seen);
+    keepUnreadTexts(writer, state.document, { actor, before, after, observed: known, letters });
+    const readSides = () => [readView(state.document).document, { ...after, active: after.live }];
+    startSharedTimer(writer, readSides, this.#now());
+    // Of what is frozen, the view that the next two steps take is remembered.
+    const written = freezeDeep(writer.document);
+    const next = freezeDeep(makeRoom(written));
+    assertState(next);
+    if (next !== written) this.#options.onError(new Error(IS_IN_HISTORY));
+    return { ...state, document: next };
+  }
+
+  /**
+   * Where another computer knows more writes of this one than this one did when it started, its files are from a backup. What it has
+   * written since has the numbers of those that were lost: it is written anew, under another name.
+   */
+  #hear(current: GroupSyncState, initial: GroupSyncState, offered: GroupSyncState): GroupSyncState {
+    const member = findActiveMember(current, ({ deviceId }) => deviceId === this.#options.localDeviceId);
+    const hasLost =
+      member &&
+      Object.entries(offered.document.clock).some(
+        ([actor, count]) =>
+          count > (entryOf(initial.document.clock, actor) ?? 0) && isNameOf(offered, member, actor),
+      );
+    if (!hasLost || current.document === initial.document) return current;
+    const before = readView(initial.document);
+    const { document: after, history, deletedPinIds } = readView(current.document);
+    const observed = { document: initial.document, history: before.history };
+    const letters = this.readLetters(initial.document);
+    const edit = { before: before.document, after, history, deletedPinIds, observed, letters };
+    const actorId = `${groupSyncDocumentActor(member)}:${this.#now()}`;
+    return this.#edit({ ...current, document: initial.document }, edit, actorId);
+  }
+
   #now(): number {
     return (this.#options.now ?? Date.now)();
   }
 
   #localMember(state: GroupSyncState): GroupControlMember {
     return groupSyncMember(state, this.#options.localDeviceId);
-  }
-
-  #actorId(member: GroupControlMember): string {
-    const { writer = 0 } = this.#options;
-    return groupSyncDocumentActor(member) + (writer > 0 ? `:${writer}` : "");
-  }
-
-  /** As whom this computer writes in the document. */
-  #actorOf({ document }: GroupSyncState, member: GroupControlMember): string {
-    return groupDocumentActor(document.groupId, this.#actorId(member));
   }
 
   async #persist(state: GroupSyncState, persist: PersistState): Promise<void> {
@@ -412,7 +442,8 @@ export class GroupSyncNode {
   #write(state: GroupSyncState, add: (writer: DocumentWriter) => void): GroupSyncState {
     const member = findActiveMember(state, ({ deviceId }) => deviceId === this.#options.localDeviceId);
     if (!member) return state;
-    const writer = new DocumentWriter(state.document, this.#actorOf(state, member));
+    const actor = groupDocumentActor(state.document.groupId, findActorId(state, member));
+    const writer = new DocumentWriter(state.document, actor);
     add(writer);
     const document = makeRoom(writer.document);
     if (document === state.document) return state;

@@ -1,33 +1,10 @@
-import { activeMembers } from "../control/replica.js";
-import { firstNameOf, groupDocumentActor } from "../document/identities.js";
 import { selectedGroupDocumentTimer } from "../document/materialize.js";
-import type { GroupControlMember, GroupSyncCarrier, GroupSyncState } from "../records.js";
-import { groupSyncDocumentActor } from "../syncState.js";
+import type { GroupSyncCarrier, GroupSyncState } from "../records.js";
 import type { GroupPeerClockSample } from "./clockSample.js";
+import { findActiveMember, isNameOf } from "./memberNames.js";
 
 /** After that, a newer sample counts for more than a better one. */
 const SAMPLE_LIFETIME_MS = 60_000;
-
-export const findActiveMember = (
-  { control }: GroupSyncState,
-  isWanted: (member: GroupControlMember) => boolean,
-): GroupControlMember | undefined => activeMembers(control).find(isWanted);
-
-export const findCarrier = (
-  state: GroupSyncState,
-  { deviceId, fingerprintBase64 }: GroupSyncCarrier,
-): GroupControlMember | undefined =>
-  findActiveMember(
-    state,
-    (member) => member.deviceId === deviceId && member.fingerprintBase64 === fingerprintBase64,
-  );
-
-/** Whether a member goes by this name in the document, or did so in an earlier group. */
-function isNameOf({ control, document }: GroupSyncState, member: GroupControlMember, actor: string): boolean {
-  const scopes = [document.groupId, ...control.aliases.map(({ groupId }) => groupId)];
-  const names = [groupSyncDocumentActor(member), member.deviceId];
-  return scopes.some((scope) => names.some((name) => groupDocumentActor(scope, name) === firstNameOf(actor)));
-}
 
 /** How the clocks of the other computers stand to this one's, by their fingerprints: whatever group they are in. */
 export class PeerClocks {

@@ -18,7 +18,7 @@ export async function answerBootstrap(
   if (!connection.freshPairing || offeredId !== undefined || hasAskedForBootstrap)
     throw new Error("Group upgrade requires a fresh QR scan.");
   negotiation.hasAskedForBootstrap = true;
-  const { safe: state } = mesh.options.node;
+  const state = mesh.options.node.release();
   const active = activeMembers(state.control);
   const isThis = (member: GroupControlMember) => isRemoteOf(connection, member);
   const member = active.find(isThis) ?? state.control.members.find(isThis);

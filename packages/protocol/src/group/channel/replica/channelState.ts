@@ -17,6 +17,11 @@ export interface GroupReplicaChannelOptions<State> {
   readonly validate: (state: unknown) => boolean;
   /** The current state with what a peer offers. */
   readonly merge: (current: State, offered: State, carrier: GroupSyncCarrier) => State | Promise<State>;
+  /**
+   * A computer that has lost changes, as with files from a backup, learns of them from the first peer that tells what it has: until then,
+   * others get its initial state. Answers with what they may have now in place of the current one.
+   */
+  readonly hear?: (current: State, initial: State, offered: State) => State;
   /** Stores the state, which counts from then on. Others hear of it when it is safe. */
   readonly persist: (state: State) => void | Promise<void>;
   /** Resolves when a power cut can't take what is stored by now; undefined when it can't already. */
@@ -42,8 +47,10 @@ export interface ChannelState<State> {
   state: HeldState<State>;
   /** Rises with every change. It means nothing to others. */
   revision: number;
-  /** The newest state that a power cut can't take back. Others get nothing else. */
+  /** The newest state that a power cut can't take back. */
   safe: Revision<State>;
+  /** What others get in its place until one of them has told what it has. */
+  initial: Revision<State> | undefined;
   isClosed: boolean;
   readonly queue: SerialQueue;
   readonly peers: Set<ChannelPeer>;
@@ -56,17 +63,23 @@ export interface ChannelState<State> {
 export function createChannelState<State>(options: GroupReplicaChannelOptions<State>): ChannelState<State> {
   if (!options.validate(options.initialState)) throw new Error("Invalid group journal.");
   const state = new HeldState<State>(JSON.parse(JSON.stringify(options.initialState)));
+  const initial = { state, revision: 0 };
   return {
     options,
     state,
     revision: 0,
-    safe: { state, revision: 0 },
+    safe: initial,
+    initial: options.hear && initial,
     isClosed: false,
     queue: new SerialQueue(),
     peers: new Set(),
     outboundObservers: new Set(),
   };
 }
+
+/** The newest state that others may have. */
+export const findOffered = <State>({ initial, safe }: ChannelState<State>): Revision<State> =>
+  initial ?? safe;
 
 /** The way from one state to another, or null when the whole state has to be sent. */
 export function findDelta(

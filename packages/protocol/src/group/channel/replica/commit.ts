@@ -62,6 +62,20 @@ export async function commit<State>(
     .catch(options.onError);
 }
 
+/** The first peer has told what it has: from now on, others may have what this computer has changed since it started. */
+export async function hear<State>(channel: ChannelState<State>, offered: State): Promise<void> {
+  const { initial, options, revision, state } = channel;
+  if (!initial) return;
+  const next = options.hear!(state.value, initial.state.value, offered);
+  if (next !== state.value) {
+    // Nobody gets the changes as they were before.
+    channel.safe = { ...initial, revision };
+    await commit(channel, next, { source: "local" });
+  }
+  channel.initial = undefined;
+  offerToAll(channel);
+}
+
 /** A peer whose state is the result isn't sent it back. */
 function rememberOfferedState<State>(
   channel: ChannelState<State>,

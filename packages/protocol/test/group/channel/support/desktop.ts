@@ -33,7 +33,6 @@ export class Desktop implements Identity {
   node!: GroupSyncNode;
   room!: GroupSyncView;
   private count = 0;
-  private lives = 0;
   private busy = 0;
   /** Names of letters with lower numbers are used no more. */
   private parted = 0;
@@ -61,8 +60,6 @@ export class Desktop implements Identity {
     const node: GroupSyncNode = new GroupSyncNode({
       initialState: this.stored,
       localDeviceId: this.deviceId,
-      // Each restart is one after which it may have lost what others know.
-      writer: this.lives++,
       createId: () => `${this.deviceId}-${++this.count}`,
       persist: (state) => {
         if (node !== this.node) throw new Error("killed");

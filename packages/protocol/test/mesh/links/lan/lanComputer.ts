@@ -56,6 +56,7 @@ export class LanComputer {
       get shared() {
         return computer.state;
       },
+      release: () => computer.state,
       setControlCommitHandler() {},
       attach: () => () => {},
       refresh() {},

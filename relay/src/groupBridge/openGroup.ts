@@ -33,14 +33,16 @@ export function openGroup(context: BridgeContext, { checkpoint, journal }: Store
   const onError = whileOpen(callbacks.onError);
 
   const peers = new GroupPeers(() => read().view.group.members, callbacks.onPeers);
-  const persist = (state: GroupSyncState, isFromRoom?: boolean) =>
-    files.follow({ ...checkpoint, state }, isFromRoom);
+  const { told: toldDocument, ...opened } = checkpoint;
+  const persist = (state: GroupSyncState, told?: GroupSyncState, isFromRoom?: boolean) =>
+    files.follow({ ...opened, state, ...(told && { told: told.document }) }, isFromRoom);
   const node = new GroupSyncNode({
     initialState: checkpoint.state,
+    toldDocument,
     localDeviceId,
     createId: createFreshId,
     now,
-    persist: (state) => persist(state),
+    persist: (state, told) => persist(state, told),
     whenSafe: () => files.whenSafe(),
     onState: whileOpen(() => followGroup(bridge)),
     onPresentationChange: whileOpen(callbacks.onPresentationChange),
@@ -107,7 +109,7 @@ export function openGroup(context: BridgeContext, { checkpoint, journal }: Store
     presence,
     peers,
     isMeshStarted: false,
-    persistRoomChange: (state) => persist(state, true),
+    persistRoomChange: (state, told) => persist(state, told, true),
     read,
     shown: read(),
     busy: 1, // until it starts

@@ -81,7 +81,10 @@ test.each([
 
     one.network.setOnline(two.deviceId, false);
     await restore();
-    for (const text of written) await one.type(text);
+    for (const text of written) {
+      await one.type(text);
+      await one.start();
+    }
     one.network.setOnline(two.deviceId, true);
     await vi.waitFor(() => {
       for (const { room } of [one, two]) expect(room.document.live.text).toBe("Milk and eggs, bread");

@@ -71,7 +71,10 @@ async function live(seed: number): Promise<void> {
         await (random() < 0.5 ? desktop.type(`${word} `) : desktop.pin(word));
         said.push(word);
       };
-      for (let round = 0; round < 3; round++) await Promise.all(desktops.map(write));
+      for (let round = 0; round < 3; round++) {
+        await Promise.all(desktops.map(write));
+        if (random() < 0.3) await host.start();
+      }
       for (const { deviceId } of others) network.setOnline(deviceId, true);
       await Promise.all(desktops.map(write));
     }

@@ -4,11 +4,12 @@ import {
   createChannelState,
   findOffered,
   type GroupReplicaChannelOptions,
+  type Persist,
   readClock,
   runInTurn,
   tellOutboundObservers,
 } from "./replica/channelState.js";
-import { commit, type Persist } from "./replica/commit.js";
+import { commit } from "./replica/commit.js";
 import { OFFER_TRIGGERS, offerState } from "./replica/offer.js";
 import { receiveMessage } from "./replica/receive.js";
 

@@ -6,7 +6,7 @@ import { deepCopy } from "../../values/deepCopy.js";
 import { rememberEach } from "../../values/rememberEach.js";
 import { removeGroupControlMember, renameGroupControlMember } from "../control/changes.js";
 import { learnOwnRemoval } from "../control/ownRemoval.js";
-import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
+import { activeMembers, materializeGroupControlReplica, sameRef } from "../control/replica.js";
 import { GroupDocumentReplicaError } from "../document/errors.js";
 import { groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
@@ -37,7 +37,7 @@ import { startSharedTimer } from "./joinedTimer.js";
 import { findActiveMember, findActorId, findCarrier, isNameOf } from "./memberNames.js";
 import { PeerClocks } from "./peerClocks.js";
 import type { ReplicaConnection } from "./replica/channelPeer.js";
-import type { ChangeSource } from "./replica/channelState.js";
+import type { ChangeSource, Persist } from "./replica/channelState.js";
 import { freezeDeep } from "./replica/freezeDeep.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
 import {
@@ -53,14 +53,15 @@ import { joinWrittenTexts, keepUnreadTexts } from "./texts/keepTexts.js";
 const WAITS_FOR_ROOM = "waits for room in the group";
 const ENROLLMENT_CHANGED = "This pending group enrollment was removed or changed. Scan a fresh pairing code.";
 
-type PersistState = (state: GroupSyncState) => void | Promise<void>;
+type PersistState = Persist<GroupSyncState>;
 
 export interface GroupSyncNodeOptions {
   /** Stored already. */
   readonly initialState: GroupSyncState;
+  /** What others have had of its notes, where they were changed before any of them was heard. */
+  readonly toldDocument?: GroupDocumentReplicaState | undefined;
   readonly localDeviceId: string;
   readonly createId: () => string;
-  /** Stores the state, which counts from then on. Others hear of it when it is safe. */
   readonly persist: PersistState;
   /** Resolves when a power cut can't take what is stored by now; undefined when it can't already. */
   readonly whenSafe?: () => Promise<void> | undefined;
@@ -112,19 +113,26 @@ export class GroupSyncNode {
 
   constructor(options: GroupSyncNodeOptions) {
     this.#options = options;
-    const { createId, now } = options;
+    const { createId, now, toldDocument } = options;
+    const initialState = normalizeGroupSyncStateMappings(options.initialState);
+    const { control, document } = initialState;
+    const hasOthers = activeMembers(control).some(
+      ({ deviceId, deviceKind }) => deviceKind === "desktop" && deviceId !== options.localDeviceId,
+    );
     this.#channel = new GroupReplicaChannel<GroupSyncState>({
-      initialState: normalizeGroupSyncStateMappings(options.initialState),
+      initialState,
+      toldState:
+        toldDocument?.groupId === document.groupId ? { ...initialState, document: toldDocument } : undefined,
       maxMessageBytes: MAX_GROUP_SYNC_STATE_BYTES,
       createId,
       now,
       validate: isGroupSyncState,
-      hear: (current, initial, offered) => this.#hear(current, initial, offered),
+      hear: hasOthers ? (current, initial, offered) => this.#hear(current, initial, offered) : undefined,
       merge: (current, offered, carrier) =>
         isGroupSyncStateWrittenOn(current, offered, carrier)
           ? offered
           : this.#mergeOffer(current, offered, carrier),
-      persist: (state) => this.#persist(state, options.persist),
+      persist: this.#persistBy(options.persist),
       whenSafe: options.whenSafe,
       onState: options.onState,
       onPeerClock: (carrier, sample) => {
@@ -241,7 +249,7 @@ export class GroupSyncNode {
   ): Promise<void> {
     const edit = { before, after, history, deletedPinIds, observed, letters };
     const change = (state: GroupSyncState) => this.#edit(state, edit);
-    return this.#channel.mutate(change, persist && ((state) => this.#persist(state, persist)));
+    return this.#channel.mutate(change, persist && this.#persistBy(persist));
   }
 
   rename(deviceId: string, name: string): Promise<void> {
@@ -380,9 +388,11 @@ export class GroupSyncNode {
     return groupSyncMember(state, this.#options.localDeviceId);
   }
 
-  async #persist(state: GroupSyncState, persist: PersistState): Promise<void> {
-    await this.#controlCommitHandler?.(state);
-    await persist(state);
+  #persistBy(persist: PersistState): PersistState {
+    return async (state, told) => {
+      await this.#controlCommitHandler?.(state);
+      await persist(state, told);
+    };
   }
 
   /** Where both are too large together, one of the two computers keeps some of its pins to itself. */

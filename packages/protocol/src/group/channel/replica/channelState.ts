@@ -9,10 +9,18 @@ import { HeldState } from "./heldState.js";
 
 export type ChangeSource = "local" | "remote";
 
+/**
+ * Stores the state, which counts from then on; others hear of it when it is safe. `told` is what they get until one of them is heard,
+ * also after another start.
+ */
+export type Persist<State> = (state: State, told?: State) => void | Promise<void>;
+
 /** All functions get the state itself, frozen: most of a large one stays the same object from change to change. */
 export interface GroupReplicaChannelOptions<State> {
   /** Stored already. */
   readonly initialState: State;
+  /** What others have had of it, where it was changed before any of them was heard. */
+  readonly toldState?: State | undefined;
   readonly createId: () => string;
   readonly validate: (state: unknown) => boolean;
   /** The current state with what a peer offers. */
@@ -21,9 +29,8 @@ export interface GroupReplicaChannelOptions<State> {
    * A computer that has lost changes, as with files from a backup, learns of them from the first peer that tells what it has: until then,
    * others get its initial state. Answers with what they may have now in place of the current one.
    */
-  readonly hear?: (current: State, initial: State, offered: State) => State;
-  /** Stores the state, which counts from then on. Others hear of it when it is safe. */
-  readonly persist: (state: State) => void | Promise<void>;
+  readonly hear?: ((current: State, initial: State, offered: State) => State) | undefined;
+  readonly persist: Persist<State>;
   /** Resolves when a power cut can't take what is stored by now; undefined when it can't already. */
   readonly whenSafe?: () => Promise<void> | undefined;
   readonly onState: (state: State, source: ChangeSource, carrier?: GroupSyncCarrier) => void;
@@ -62,14 +69,17 @@ export interface ChannelState<State> {
 
 export function createChannelState<State>(options: GroupReplicaChannelOptions<State>): ChannelState<State> {
   if (!options.validate(options.initialState)) throw new Error("Invalid group journal.");
-  const state = new HeldState<State>(JSON.parse(JSON.stringify(options.initialState)));
-  const initial = { state, revision: 0 };
+  const hold = (value: State) => new HeldState<State>(JSON.parse(JSON.stringify(value)));
+  const { hear, initialState, toldState, validate } = options;
+  const state = hold(initialState);
+  const told = toldState && validate(toldState) ? hold(toldState) : state;
+  const revision = told === state ? 0 : 1;
   return {
     options,
     state,
-    revision: 0,
-    safe: initial,
-    initial: options.hear && initial,
+    revision,
+    safe: { state, revision },
+    initial: hear && { state: told, revision: 0 },
     isClosed: false,
     queue: new SerialQueue(),
     peers: new Set(),

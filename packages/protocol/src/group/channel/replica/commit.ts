@@ -6,12 +6,11 @@ import {
   type ChannelState,
   exceedsLimit,
   findDelta,
+  type Persist,
   tellOutboundObservers,
 } from "./channelState.js";
 import { HeldState } from "./heldState.js";
 import { offerToAll } from "./offer.js";
-
-export type Persist<State> = (state: State) => void | Promise<void>;
 
 /** Where a state comes from. */
 interface Origin<State> {
@@ -38,13 +37,14 @@ export async function commit<State>(
   if (!known) findDelta(channel, channel.state, state);
   const isSame = state.isSameAs(channel.state);
   recordCommit(channel, next, { source, state, isSame, offered: offer?.state });
+  const told = channel.initial?.state.value;
   if (isSame) {
-    if (persist) await persist(state.value);
+    if (persist) await persist(state.value, told);
     if (offer) rememberOfferedState(channel, offer);
     return;
   }
   if (exceedsLimit(channel, state)) throw new Error("Sync storage is full. Your data was kept.");
-  await timeStage("group.persist", () => (persist ?? options.persist)(state.value));
+  await timeStage("group.persist", () => (persist ?? options.persist)(state.value, told));
   channel.state = state;
   const revision = ++channel.revision;
   const settling = options.whenSafe?.();
@@ -67,10 +67,16 @@ export async function hear<State>(channel: ChannelState<State>, offered: State):
   const { initial, options, revision, state } = channel;
   if (!initial) return;
   const next = options.hear!(state.value, initial.state.value, offered);
-  if (next !== state.value) {
-    // Nobody gets the changes as they were before.
-    channel.safe = { ...initial, revision };
-    await commit(channel, next, { source: "local" });
+  const isSound = next === state.value;
+  // Nobody gets the changes as they were before.
+  if (!isSound) channel.safe = { ...initial, revision };
+  // The next start must know that others may have them.
+  const persist = (value: State) => options.persist(value);
+  try {
+    if (state !== initial.state) await commit(channel, next, { source: "local", persist });
+  } catch (error) {
+    if (!isSound) throw error;
+    return; // They wait for the disk, but are heard.
   }
   channel.initial = undefined;
   offerToAll(channel);

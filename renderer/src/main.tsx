@@ -18,6 +18,8 @@ if (isPinBoard) {
  * browser loads it together with this file; the board, which opens later, when it is asked for.
  */
 async function rendererBootstrap(root: HTMLElement): Promise<void> {
+  // It comes while the storage is read.
+  const board = isPinBoard ? import("./screens/board/PinBoardWindow.js") : undefined;
   try {
     await awaitWindowStorage();
     if (globalThis.nuvrelDesktopSession && !isPinBoard) {
@@ -25,9 +27,7 @@ async function rendererBootstrap(root: HTMLElement): Promise<void> {
       if (!saved?.ok) throw new Error("The saved connection could not be read.");
       restoreSavedConnection(openWindowStorage(), saved.session ?? null, standaloneRoom);
     }
-    const Screen = isPinBoard
-      ? (await import("./screens/board/PinBoardWindow.js")).PinBoardWindow
-      : MainWindow;
+    const Screen = (await board)?.PinBoardWindow ?? MainWindow;
     createRoot(root).render(createElement(Screen));
   } catch {
     const notice = "Couldn’t load your saved connection. Restart Vantorel.";

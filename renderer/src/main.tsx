@@ -15,10 +15,9 @@ if (isPinBoard) {
 
 /**
  * The page's one step: the storage must be right before the screens read it. The live note is imported above, so that the
- * browser loads it together with this file; the board, which opens later, when it is asked for.
+ * browser loads it together with this file; the board, which opens later, while the storage is read.
  */
 async function rendererBootstrap(root: HTMLElement): Promise<void> {
-  // It comes while the storage is read.
   const board = isPinBoard ? import("./screens/board/PinBoardWindow.js") : undefined;
   try {
     await awaitWindowStorage();

@@ -3,12 +3,7 @@ import type { DesktopShell, EditAction, ShellWindow, WindowOptions } from "@vant
 import { ABORTED } from "@vantorel/shell/types";
 import { isAllowedExternalUrl, isTrustedRendererUrl, type PageOrigin } from "../security/pageTrust.js";
 import { LIVE_NOTE_PLACEMENT_FILE_NAME, PIN_BOARD_PLACEMENT_FILE_NAME } from "../storage/dataFiles.js";
-import {
-  createPanelState,
-  followPanelBounds,
-  isManagedWindowLayout,
-  type WindowPanelState,
-} from "./panelExtension.js";
+import { createPanelState, followPanelBounds, type WindowPanelState } from "./panelExtension.js";
 import { loadRenderer } from "./rendererPages.js";
 import { createWebsiteWindow, isVantorelWebsiteUrl } from "./websiteWindow.js";
 import {
@@ -64,8 +59,7 @@ export class ApplicationWindows {
     );
     this.#pinBoardPlacement = new WindowPlacement(join(userData, PIN_BOARD_PLACEMENT_FILE_NAME));
     shell.on("work-areas", () => {
-      for (const window of shell.windows())
-        if (!isManagedWindowLayout(window)) ensureWindowIsReachable(window, shell).catch(() => {}); // it may be closing
+      for (const window of shell.windows()) ensureWindowIsReachable(window, shell).catch(() => {}); // it may be closing
     });
   }
 
@@ -123,6 +117,7 @@ export class ApplicationWindows {
     });
 
     this.#pinBoardShown = hasSomethingToShow(window).then(async () => {
+      await ensureWindowIsReachable(window, this.#shell); // maximised, it would return to where it can't be seen
       if (restored?.maximized) await window.setMaximized(true);
       if (restored?.fullscreen) await window.setFullscreen(true);
       this.#pinBoardPlacement.follow(window); // only now it stands as it did

@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Rect, ShellWindow } from "@vantorel/shell";
 import { BASE_WINDOW_ASPECT, BASE_WINDOW_HEIGHT } from "./windowDefaults.js";
-import { bestWorkArea, type WorkArea } from "./workAreas.js";
+import { bestWorkArea, isManagedWindowLayout, type WorkArea } from "./workAreas.js";
 
 const MAX_PANEL_EXTENSION = 420; // px
 const RESIZE_WAIT_MS = 140; // a platform that is slower than this doesn't hold the page up
@@ -43,10 +43,6 @@ export function createPanelState(height: number, workAreas: () => readonly WorkA
     workAreas,
   };
 }
-
-/** Whether the bounds belong to the platform: changing them would break its layout. */
-export const isManagedWindowLayout = ({ state }: ShellWindow): boolean =>
-  state.maximized || state.fullscreen || state.snapped;
 
 /** Lets the base height follow the user, and applies the extension when the platform gives the bounds back. */
 export function followPanelBounds(window: ShellWindow, panel: WindowPanelState): void {

@@ -49,11 +49,15 @@ export function boundsOnScreen(bounds: Rect, workAreas: readonly WorkArea[]): Re
   };
 }
 
-/** Brings back a window whose display has been removed. */
+/** Whether the bounds belong to the platform: changing them would break its layout. */
+export const isManagedWindowLayout = ({ state }: ShellWindow): boolean =>
+  state.maximized || state.fullscreen || state.snapped;
+
+/** Brings back a window whose display has been removed or scaled, unless the platform does that. */
 export async function ensureWindowIsReachable(
   window: ShellWindow,
   shell: Pick<DesktopShell, "workAreas">,
 ): Promise<void> {
-  const bounds = reachableBounds(window.bounds, shell.workAreas());
+  const bounds = isManagedWindowLayout(window) ? null : reachableBounds(window.bounds, shell.workAreas());
   if (bounds) await window.setBounds(bounds);
 }

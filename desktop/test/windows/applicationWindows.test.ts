@@ -21,6 +21,25 @@ test("a pin board that goes before it has appeared doesn't change where the next
   await folder.remove();
 });
 
+test("a board in full screen, which takes more than the windows' part of the screen, is brought forward as it is", async () => {
+  const folder = await temporaryFolder();
+  const stored = { version: 1, bounds: { x: 5000, y: 20, width: 800, height: 600 }, fullscreen: true };
+  await writeFile(join(folder.path, "pin-board-window-state.json"), JSON.stringify(stored));
+  const { shell, windows: opened } = createFakeShell();
+  shell.userData = folder.path;
+  const windows = new ApplicationWindows({ shell, pages: { packagedEntryPath: "/pages/index.html" } });
+  const shown = windows.showPinBoard();
+  const board = opened[0]!;
+  board.events.emit("ready");
+  await shown;
+  expect(board.normalBounds).toEqual({ x: 400, y: 200, width: 800, height: 600 });
+  const screen = { x: 0, y: 0, width: 1600, height: 1030 };
+  board.bounds = screen;
+  await windows.showPinBoard();
+  expect(board.bounds).toEqual(screen);
+  await folder.remove();
+});
+
 test("the live note comes back where it stood, in its first size", async () => {
   const folder = await temporaryFolder();
   const { shell, windows } = createFakeShell();

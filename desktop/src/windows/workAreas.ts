@@ -4,6 +4,7 @@ import { centredBounds } from "./windowDefaults.js";
 export type WorkArea = Rect & { primary: boolean };
 
 const MIN_REACHABLE_PX = 80; // in both directions: enough of a window to take hold of it
+const ROUNDING_PX = 1; // the browser rounds a scaled screen down, and the shell a window to the nearest pixel
 
 const overlap = (a: Rect, b: Rect) => ({
   width: Math.max(0, Math.min(a.x + a.width, b.x + b.width) - Math.max(a.x, b.x)),
@@ -35,7 +36,8 @@ export function reachableBounds(bounds: Rect, workAreas: readonly WorkArea[]): R
   const reach = (start: "x" | "y", length: "width" | "height") =>
     Math.max(...workAreas.map((area) => area[start] + area[length])) -
     Math.min(...workAreas.map((area) => area[start]));
-  const hasRoom = bounds.width <= reach("x", "width") && bounds.height <= reach("y", "height");
+  const hasRoom =
+    bounds.width <= reach("x", "width") + ROUNDING_PX && bounds.height <= reach("y", "height") + ROUNDING_PX;
   return isReachable && hasRoom ? null : centredBounds(bestWorkArea(workAreas, bounds), bounds);
 }
 

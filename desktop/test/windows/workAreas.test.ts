@@ -22,6 +22,8 @@ test("a window is moved only when no display shows enough of it, or none has roo
   expect(reachableBounds(rect(192, 135, 896, 630), [{ ...rect(0, 0, 853, 480), primary: true }])).toEqual(
     rect(0, 0, 853, 480),
   );
+  // Half of a screen of 1600 x 1000 at 150 %.
+  expect(reachableBounds(rect(0, 0, 533, 667), [{ ...rect(0, 0, 1066, 666), primary: true }])).toBeNull();
   expect(bestWorkArea(areas, rect(1500, 0, 400, 100))).toBe(areas[0]);
   expect(bestWorkArea(areas, rect(9000, 0, 400, 100))).toBe(areas[1]);
 });

@@ -68,33 +68,29 @@ const findListDifference = rememberPairs(compareLists);
 function compareLists(value: readonly unknown[], known: readonly unknown[]): Difference | undefined {
   const shorter = Math.min(known.length, value.length);
   const areAlone = known.length === 1 && value.length === 1;
-  const isSame = (one: unknown, other: unknown) => isSameItem(one, other, areAlone);
-  let start = 0;
-  while (start < shorter && isSame(known[start], value[start])) start++;
-  let kept = 0;
-  while (kept < shorter - start && isSame(known.at(-1 - kept), value.at(-1 - kept))) kept++;
-  const [end, valueEnd] = [known.length - kept, value.length - kept];
   const members: [number, Difference][] = [];
-  const compare = (knownPlace: number, place: number) => {
-    const difference = findDifference(known[knownPlace], value[place]);
-    if (difference) members.push([place, difference]);
+  /**
+   * Whether the item is still there. Notes, strokes and pictures have ids: while something changes in them, they stay what they are.
+   * So does a record without one that is alone in its list, as the version of a text mostly is. Of thousands of points, new ones are
+   * told sooner.
+   */
+  const isKept = (knownPlace: number, place: number): boolean => {
+    const [item, next] = [known[knownPlace], value[place]];
+    const isNamed = isRecord(item) && isRecord(next) && (areAlone || item.id !== undefined);
+    if (isNamed && item.id !== next.id) return false;
+    const difference = findDifference(item, next);
+    if (isNamed && difference) members.push([place, difference]);
+    return isNamed || !difference;
   };
-  for (let place = 0; place < start; place++) compare(place, place);
-  for (let left = kept; left > 0; left--) compare(known.length - left, value.length - left);
+  let start = 0;
+  while (start < shorter && isKept(start, start)) start++;
+  let kept = 0;
+  while (kept < shorter - start && isKept(known.length - 1 - kept, value.length - 1 - kept)) kept++;
+  const [end, valueEnd] = [known.length - kept, value.length - kept];
   const beside: Difference = Object.fromEntries(members);
   if (end > start || valueEnd > start) return [start, end, value.slice(start, valueEnd), beside];
   return members.length > 0 ? beside : undefined;
 }
-
-/**
- * Notes, strokes and pictures have ids: while something changes in them, they stay what they are. So does a record without one
- * that is alone in its list, as the version of a text mostly is. Of thousands of points, new ones are told sooner.
- */
-const isSameItem = (known: unknown, value: unknown, areAlone: boolean): boolean =>
-  known === value ||
-  (isRecord(known) && isRecord(value) && (areAlone || known.id !== undefined)
-    ? known.id === value.id
-    : !findDifference(known, value));
 
 /** The value that differs so from the known one. Throws where it is the difference to something else. */
 export function applyDifference(known: unknown, difference: unknown): unknown {

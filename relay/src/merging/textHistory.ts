@@ -187,9 +187,10 @@ export function followTexts(
             findName(history, earlier, author, id, version),
           )
         : beginLetters(nameAuthor(version, author, id), note);
-    const ground = earlier && isSame ? earlier.ground : nameAuthor(version, author, id);
+    // Only where it is asked for: to work out the name takes long.
+    const ground = () => (earlier && isSame ? earlier.ground : nameAuthor(version, author, id));
     const told =
-      known?.get(id) ?? (theirs && (isSame || isTold(theirs, earlier)) && goOn(theirs, earlier, ground));
+      known?.get(id) ?? (theirs && (isSame || isTold(theirs, earlier)) && goOn(theirs, earlier, ground()));
     // The merge may have gone on from there.
     const next = told && hasLength(told, text) ? told : compared();
     letters.set(id, next);

@@ -1,5 +1,5 @@
 import { readLines } from "@vantorel/files";
-import { applyDifference, findDifference } from "@vantorel/protocol";
+import { applyDifference, findDifference, hasSameItems } from "@vantorel/protocol";
 import { createTextHistory } from "../merging/textHistory.js";
 import type { RelayRoom, Rooms } from "../model/room.js";
 import { describeTexts, followNotedTexts, type RoomMemory } from "./notedSubmissions.js";
@@ -19,7 +19,8 @@ export function describeWholeRoom(room: RelayRoom) {
 export const describeChanges = (rooms: Rooms, known: Rooms): object[] => [
   ...Array.from(rooms.values()).flatMap((room) => {
     const before = known.get(room.code);
-    return before ? describeChange(room, before) : [describeWholeRoom(room)];
+    if (!before) return [describeWholeRoom(room)];
+    return hasSameItems(Object.values(room), Object.values(before)) ? [] : describeChange(room, before);
   }),
   ...[...known.keys()].filter((code) => !rooms.has(code)).map((code) => ({ code, isGone: true })),
 ];

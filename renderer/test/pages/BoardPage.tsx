@@ -1,5 +1,5 @@
 import type { AutoDeletedNote, LiveDocument, NuvrelNote } from "@vantorel/protocol";
-import { useLayoutEffect, useReducer, useState } from "react";
+import { useLayoutEffect, useReducer, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { PinBoard } from "../../src/screens/board/PinBoard.js";
 import { DesktopWindowFrame } from "../../src/screens/frame/DesktopWindowFrame.js";
@@ -12,6 +12,8 @@ export interface BoardPageControl {
   receive(change: (document: LiveDocument) => LiveDocument): void;
   /** Opens the board anew, with other pins where they are given. */
   open(pins?: NuvrelNote[], history?: AutoDeletedNote[]): void;
+  /** What the window does with the board before it closes; true when that has to be sent. */
+  leave(): boolean;
 }
 
 declare global {
@@ -26,6 +28,7 @@ const MEDIA_AUTH = { clientId: "desk", assetToken: null };
 export function BoardPage() {
   const [{ room, key }, setOpened] = useState(() => ({ room: new TestRoom(), key: 0 }));
   const [, show] = useReducer((count: number) => count + 1, 0);
+  const leaving = useRef(() => false);
   useLayoutEffect(() => {
     room.changed = show;
     window.board = {
@@ -36,11 +39,12 @@ export function BoardPage() {
         opened.history = history;
         flushSync(() => setOpened({ room: opened, key: key + 1 }));
       },
+      leave: () => leaving.current(),
     };
   });
   return (
     <DesktopWindowFrame title="Pin Board" pinBoard>
-      <PinBoard key={key} {...room.host} mediaAuth={MEDIA_AUTH} spellCheck={false} />
+      <PinBoard key={key} {...room.host} mediaAuth={MEDIA_AUTH} spellCheck={false} leaving={leaving} />
     </DesktopWindowFrame>
   );
 }

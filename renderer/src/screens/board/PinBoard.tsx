@@ -9,6 +9,7 @@ import {
   useState,
   useSyncExternalStore,
 } from "react";
+import { flushSync } from "react-dom";
 import type { MediaAccess } from "../../media/index.js";
 import { openWindowStorage } from "../../storage/keptStorage.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
@@ -29,7 +30,7 @@ import { Board } from "./state/Board.js";
 import { loadBoardLayout, loadPinBoardViewport, writeBoardView } from "./state/boardRecords.js";
 import { type BoardHost, isAsking, NOTHING_SELECTED } from "./state/boardState.js";
 import { reachAllPins } from "./state/extent.js";
-import { leaveOpenPin, openPin } from "./state/pinActions.js";
+import { leaveNewPin, openPin } from "./state/pinActions.js";
 import { RecordKeeper } from "./state/RecordKeeper.js";
 import { useBoardKeys } from "./useBoardKeys.js";
 import { BoardViewport } from "./viewport/BoardViewport.js";
@@ -62,6 +63,15 @@ function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()
   return { board, contents };
 }
 
+/** Closes the open pin, which first gets the word that is being composed there. Whether something has changed by that. */
+function leaveBoard(board: Board): boolean {
+  const { editing } = board.getState();
+  const before = board.document;
+  flushSync(() => board.change(NOTHING_SELECTED));
+  if (editing !== null) leaveNewPin(board, editing);
+  return board.document !== before;
+}
+
 /** The saved pins on a wide surface, and everything that can be done with them. */
 export function PinBoard({ mediaAuth, spellCheck, leaving, ...host }: PinBoardProps) {
   const [{ board, contents }] = useState(() => openBoard(host));
@@ -71,7 +81,7 @@ export function PinBoard({ mediaAuth, spellCheck, leaving, ...host }: PinBoardPr
   useArrivals(board, host);
   const surface = useSurface(board, contents);
   useBoardKeys(board);
-  useImperativeHandle(leaving, () => () => leaveOpenPin(board), [board]);
+  useImperativeHandle(leaving, () => () => leaveBoard(board), [board]);
 
   const { code } = host;
   const [screen, setScreen] = useState<BoardScreen>({ board, contents, code, mediaAuth, spellCheck });

@@ -21,7 +21,7 @@ import {
   createNewPin,
   deletePins,
   duplicatePins,
-  leaveOpenPin,
+  leaveNewPin,
   movePinInZOrder,
   openPin,
   pushUndoSnapshot,
@@ -330,17 +330,25 @@ test("a new pin that somebody has written in goes to the history when it is undo
   expect(textsOf()).toEqual(["from the phone"]);
 });
 
-test("a new pin goes with the window where nothing was written in it, and stays where something was, or can be brought back", () => {
+test("a new pin that is closed goes where nothing was written in it, and stays where something was, or can be brought back", () => {
   const { board, textsOf } = open();
   const id = () => board.getState().editing!;
+  const close = () => {
+    const closed = id();
+    board.change(NOTHING_SELECTED);
+    leaveNewPin(board, closed);
+  };
   createNewPin(board);
-  expect([leaveOpenPin(board), textsOf()]).toEqual([true, []]);
+  close();
+  expect(textsOf()).toEqual([]);
   createNewPin(board);
   write(board, id(), () => "a word");
-  expect([leaveOpenPin(board), textsOf()]).toEqual([false, ["a word"]]);
+  close();
+  expect(textsOf()).toEqual(["a word"]);
   board.change(openPinInPlace(board.document.pins[0]!.id));
   write(board, id(), () => "");
-  expect([leaveOpenPin(board), textsOf()]).toEqual([false, [""]]);
+  close();
+  expect(textsOf()).toEqual([""]);
   undoBoardChange(board);
   expect(textsOf()).toEqual(["a word"]);
 });

@@ -699,6 +699,22 @@ it("a new pin that is closed with nothing in it is gone, and one sees what one s
   expect(await texts()).toHaveLength(NAMES.length + 1);
 });
 
+it("who closes the window leaves no blank new pin, but one with the word that is being composed in it", async () => {
+  const leave = () => page.evaluate(() => window.board.leave());
+  expect(await leave()).toBe(false);
+  await button("New Pin").click();
+  await expect.poll(focused).toBe("Edit saved pin");
+  expect(await leave()).toBe(true);
+  expect(await texts()).toHaveLength(NAMES.length);
+
+  await button("New Pin").click();
+  await expect.poll(focused).toBe("Edit saved pin");
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send("Input.imeSetComposition", { text: "なべ", selectionStart: 2, selectionEnd: 2 });
+  expect(await leave()).toBe(true);
+  expect(await texts()).toContain("なべ");
+});
+
 it("all selected cards are dragged, those out of sight too", async () => {
   const lefts = () =>
     page

@@ -21,7 +21,7 @@ import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
 import { SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import type { BoardLayout } from "./boardRecords.js";
-import { type InitialPlace, keepPresent, NOTHING_SELECTED, openPinInPlace } from "./boardState.js";
+import { type InitialPlace, keepPresent, openPinInPlace } from "./boardState.js";
 import { cardOf, lookAtCard } from "./extent.js";
 import {
   type BoardStep,
@@ -108,32 +108,22 @@ export function createNewPin(board: Board, now = Date.now()): void {
 
 /**
  * A new pin that was closed before anything came into it is gone again, for everybody. Whoever has done nothing else since sees
- * what they saw before. False when it stays.
+ * what they saw before.
  */
-export function leaveNewPin(board: Board, formerId: string): boolean {
+export function leaveNewPin(board: Board, formerId: string): void {
   board.catchUp();
   const id = board.idOf(formerId);
   const pin = board.findPin(id);
-  if (!pin || hasNuvrelNoteContent(pin) || board.getState().editing === id) return false;
+  if (!pin || hasNuvrelNoteContent(pin) || board.getState().editing === id) return;
   const changes = board.history.done.flatMap(({ pins }) => pins.filter((change) => change.id === id));
   // What was written in it, and went again, can still be taken back.
-  if (changes.length !== 1 || changes[0]!.note?.[0] !== null) return false;
+  if (changes.length !== 1 || changes[0]!.note?.[0] !== null) return;
   board.setDocument((document) => removePins(document, new Set([id])));
   forgetPins(board, new Set([id]));
   const { leftView, viewport } = board;
-  if (leftView?.since === viewport.view && board.getState().selection.length === 0) {
-    const { worldX: centerX, worldY: centerY, zoom } = leftView.view;
-    viewport.zoomToTarget({ centerX, centerY, zoom });
-  }
-  return true;
-}
-
-/** The same for who closes the whole window. */
-export function leaveOpenPin(board: Board): boolean {
-  const { editing } = board.getState();
-  if (editing === null) return false;
-  board.change(NOTHING_SELECTED);
-  return leaveNewPin(board, editing);
+  if (leftView?.since !== viewport.view || board.getState().selection.length > 0) return;
+  const { worldX: centerX, worldY: centerY, zoom } = leftView.view;
+  viewport.zoomToTarget({ centerX, centerY, zoom });
 }
 
 /** Copies beside their originals, selected. Who was writing in the original goes on in its copy. */

@@ -91,8 +91,9 @@ export class ApplicationWindows {
       if (!isPlaced) window.setBounds(bounds).catch(() => {}); // it may be closing
       isPlaced = true;
     });
-    placement.follow(window);
-    followPanelBounds(window, this.panelOf(window));
+    const panel = this.panelOf(window);
+    placement.follow(window, () => panel.raisedBy);
+    followPanelBounds(window, panel);
     window.setAspectRatio(BASE_WINDOW_ASPECT).catch(() => {}); // the window may close before it is there
     loadRenderer(window, this.#pages);
     return window;

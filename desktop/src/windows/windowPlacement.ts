@@ -41,6 +41,7 @@ export function normalizePinBoardWindowState(
 export class WindowPlacement {
   #state: PinBoardWindowState | null | undefined;
   #window: ShellWindow | null = null;
+  #readRaise = () => 0;
   #timer: NodeJS.Timeout | null = null;
 
   constructor(
@@ -54,9 +55,13 @@ export class WindowPlacement {
     return this.#state;
   }
 
-  /** From now on notes where the window stands, and saves that once it rests or closes. */
-  follow(window: ShellWindow): void {
+  /**
+   * From now on notes where the window stands, and saves that once it rests or closes. `readRaise` tells how far it stands above its
+   * place for the moment.
+   */
+  follow(window: ShellWindow, readRaise = () => 0): void {
     this.#window = window;
+    this.#readRaise = readRaise;
     for (const event of ["move", "resize", "state"] as const)
       window.on(event, () => {
         this.#remember(window);
@@ -78,8 +83,9 @@ export class WindowPlacement {
     }
   }
 
-  #remember({ normalBounds: bounds, state: { maximized, fullscreen } }: ShellWindow): void {
+  #remember({ normalBounds, state: { maximized, fullscreen } }: ShellWindow): void {
     const version = PIN_BOARD_WINDOW_STATE_VERSION;
+    const bounds = { ...normalBounds, y: normalBounds.y + this.#readRaise() };
     this.#state = normalizePinBoardWindowState({ version, bounds, maximized, fullscreen }, this.minimum);
     if (this.#timer) clearTimeout(this.#timer);
     this.#timer = setTimeout(() => this.flush(), SAVE_DELAY_MS);

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { temporaryFolder } from "@vantorel/testing";
 import { expect, test, vi } from "vitest";
 import { ApplicationWindows } from "../../src/windows/applicationWindows.js";
+import { setPanelExtension } from "../../src/windows/panelExtension.js";
 import { createFakeShell, FakeWindow } from "../support/fakeShell.js";
 
 test("a pin board that goes before it has appeared doesn't change where the next one stands", async () => {
@@ -40,14 +41,17 @@ test("a board in full screen, which takes more than the windows' part of the scr
   await folder.remove();
 });
 
-test("the live note comes back where it stood, in its first size", async () => {
+test("the live note comes back where it stood before it made room for its tools, in its first size", async () => {
   const folder = await temporaryFolder();
   const { shell, windows } = createFakeShell();
   shell.userData = folder.path;
   const pages = { packagedEntryPath: "/pages/index.html" };
-  const window = new ApplicationWindows({ shell, pages }).createWindow();
+  const earlier = new ApplicationWindows({ shell, pages });
+  const window = earlier.createWindow();
   await window.setAspectRatio(null);
   await window.setBounds({ x: 30, y: 40, width: 600, height: 800 });
+  await setPanelExtension(window, earlier.panelOf(window), 200);
+  expect(window.bounds.y).toBe(0);
   window.close();
   new ApplicationWindows({ shell, pages }).createWindow();
   expect(windows[1]!.bounds).toEqual({ x: 30, y: 40, width: 484, height: 638 });

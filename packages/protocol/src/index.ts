@@ -11,6 +11,7 @@ export * from "./document/findNote.js";
 export * from "./document/history.js";
 export * from "./document/liveDocument.js";
 export * from "./document/pairingGroup.js";
+export * from "./document/replaceNote.js";
 export * from "./document/types.js";
 export * from "./editing/drawing/applyEraserStroke.js";
 export * from "./editing/drawing/createShapeDrawing.js";

@@ -2,6 +2,7 @@ import {
   type AutoDeletedNote,
   applyPinTombstones,
   composeRenames,
+  createNoteFinder,
   type DocumentUpdateMessage,
   findNote,
   findOfflineTimerOffRecovery,
@@ -16,7 +17,7 @@ import {
 } from "@vantorel/protocol";
 import { findNoteRenames, findUnreadNotes } from "./noteRenames.js";
 import type { BaseLetters, MergingInput, MergingRoom } from "./submissions.js";
-import { followNote, MAX_DELETED, renameTexts, type TextHistory } from "./textHistory.js";
+import { followNote, renameTexts, type TextHistory } from "./textHistory.js";
 
 /** A submission and what it started from. All documents call each note by the same id. */
 export interface StartedSubmission {
@@ -28,8 +29,6 @@ export interface StartedSubmission {
   base?: LiveDocument;
   /** The base is what the client submitted last, so it surely knows all that it has typed. */
   isContinued: boolean;
-  /** See `Submission`. */
-  keptPins: readonly NuvrelNote[];
   /** The live note of the base, where the client saves it and the timer has cleared it. */
   savedId: string | undefined;
   baseLetters: BaseLetters;
@@ -61,22 +60,20 @@ export function findBase({
   const { baseDocument, unknownBase } = message;
   // A member of the group may have it from there, where versions are counted apart. What the room lacks of it may be nowhere else.
   const isUnknown = unknownBase || (baseDocument && baseDocument.version > room.document.version);
-  const sentBase = baseDocument && !isUnknown ? normalizeTimerOff(baseDocument) : undefined;
+  const sentBase =
+    baseDocument && !isUnknown ? renameNotes(normalizeTimerOff(baseDocument), ownIds) : undefined;
   const startedFrom =
     unanswered?.document ?? sentBase ?? (isUnknown ? undefined : room.documentHistory.get(sent.version));
 
   const deletedPinIds = findDeletions(room, message, startedFrom, moved);
-  const keptPins = unanswered?.keptPins ?? [];
-  // One window has deleted them, and the other one writes on there.
-  const resumed = keptPins.filter(({ id }) => findNote(sent, id));
   // What the client began with, though what it started from lacks it.
   const missing = [
-    ...(unanswered && sentBase ? findForgottenNotes(unanswered.document, sentBase, deletedPinIds) : []),
+    ...(unanswered && sentBase ? findForgottenNotes(unanswered.document, sentBase, sent) : []),
     ...(startedFrom ? findRestoredPins(room, startedFrom, sent) : []),
-  ].filter(({ id }) => !resumed.some((pin) => pin.id === id));
+  ];
   const known =
-    startedFrom && missing.length + resumed.length > 0
-      ? { ...startedFrom, pins: [...resumed, ...missing, ...startedFrom.pins] }
+    startedFrom && missing.length > 0
+      ? { ...startedFrom, pins: [...missing, ...startedFrom.pins] }
       : startedFrom;
 
   const recovered = sentBase && known ? findOfflineTimerOffRecovery(room, sent, known) : null;
@@ -104,10 +101,6 @@ export function findBase({
     incoming,
     base,
     isContinued: unanswered !== undefined,
-    keptPins: [
-      ...(base?.pins.filter(({ id }) => unread.has(id)) ?? []),
-      ...keptPins.filter((pin) => !resumed.includes(pin)),
-    ].slice(0, MAX_DELETED),
     savedId: startedFrom && isSavedWhileCleared(room, startedFrom, sent) ? base?.live.id : undefined,
     baseLetters: {
       letters: new Map([...renamed, ...renameKeys(new Map(own), renames)]),
@@ -150,14 +143,18 @@ const findRestoredPins = (
   });
 
 /**
- * Notes that have left the history for good, and with that the last submission (`rooms/forgetDeletedNotes.ts`). Yet the client
- * still has them, and somebody else may have brought one back: then it goes on from its own copy.
+ * Notes that the last submission lacks though the client still has them. Either they have left the history for good, and with that what
+ * the room remembers (`rooms/forgetDeletedNotes.ts`), and somebody may have brought one back; or one window has deleted a pin while its
+ * other one was writing there.
  */
-const findForgottenNotes = (
+function findForgottenNotes(
   last: LiveDocument,
   { live, pins }: LiveDocument,
-  deletedPinIds: ReadonlySet<string>,
-): NuvrelNote[] => [live, ...pins].filter(({ id }) => deletedPinIds.has(id) && !findNote(last, id));
+  sent: LiveDocument,
+): NuvrelNote[] {
+  const [findLast, findSent] = [createNoteFinder(last), createNoteFinder(sent)];
+  return [live, ...pins].filter(({ id }, place) => !findLast(id, place) && findSent(id, place));
+}
 
 /**
  * All deletions of the room, with those that the message decides. Clients repeat all that they know, so one that is older than

@@ -210,8 +210,7 @@ export class JoinedTexts implements NoteJoins {
 
   /** `next` is what the room gets. */
   settle(next: LiveDocument): SettledSubmission {
-    const { current, incoming, base, baseLetters, renames, clientRenames, keptPins, textHistory } =
-      this.start;
+    const { current, incoming, base, baseLetters, renames, clientRenames } = this.start;
     const [findInBase, findBefore, findAfter] = [base, current, next].map(createNoteFinder);
     const roomLetters = new Map<string, Letters>();
     const letters = new Map<string, Letters | null>();
@@ -225,13 +224,8 @@ export class JoinedTexts implements NoteJoins {
       if (ofClient !== undefined) letters.set(id, ofClient);
     }
     const texts = { letters: roomLetters, renames };
-    for (const pin of keptPins) {
-      const present = textHistory.letters.get(renames.get(pin.id) ?? pin.id);
-      letters.set(pin.id, findBaseLetters(baseLetters, textHistory, pin, present) ?? null);
-    }
     const { originVersion } = baseLetters;
-    const submission = { document: incoming, letters, originVersion, renames: clientRenames, keptPins };
-    return { texts, submission };
+    return { texts, submission: { document: incoming, letters, originVersion, renames: clientRenames } };
   }
 
   #settleNote(

@@ -25,8 +25,6 @@ export interface Submission {
   originVersion: number;
   /** Notes that the client knows by another id until it has the answer. */
   renames: NoteRenames;
-  /** Pins that the client has deleted since, as it had them, and that have stayed: its other window may be writing there. */
-  keptPins: readonly NuvrelNote[];
 }
 
 /** A submitted document, and what it will be merged with. */
@@ -51,7 +49,6 @@ export function renameSubmission(last: Submission, renames: NoteRenames): Submis
         document: renameNotes(last.document, renames),
         letters: renameKeys(last.letters, renames),
         renames: new Map(Array.from(last.renames, ([from, to]) => [present(from), present(to)])),
-        keptPins: last.keptPins.map((pin) => ({ ...pin, id: present(pin.id) })),
       };
 }
 

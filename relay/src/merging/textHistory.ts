@@ -65,7 +65,7 @@ export interface KnownLetters {
 const MAX_STEPS = 400;
 
 /** Notes that are deleted at once, and in which somebody may be writing. Thousands would push out the steps of all other texts. */
-export const MAX_DELETED = 40;
+const MAX_DELETED = 40;
 
 /** Of texts that have just come into the room: the same for the same document. */
 export const createTextHistory = rememberEach(

@@ -1,4 +1,10 @@
-import { IS_IN_HISTORY, type RelayMessage } from "@vantorel/protocol";
+import {
+  createNoteFinder,
+  IS_IN_HISTORY,
+  type LiveDocument,
+  type NuvrelNote,
+  type RelayMessage,
+} from "@vantorel/protocol";
 import { followNoteIds } from "../group/followNoteIds.js";
 import { followNextId } from "../merging/noteRenames.js";
 import { BOARD_IS_FULL, reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
@@ -24,11 +30,9 @@ export function updateDocument(
   if (!sender) throw new Error("The sender has left the room.");
   const previous = room.submissions.get(submitterOf(sender));
   const goesOn = previous?.connection === sender;
-  // A window names with each letter what the first one was made from. In a note that the room has forgotten, words that came since
-  // would seem to be new.
   const isContinued = goesOn && previous.document.version === received.document.version;
-  const baseDocument = received.baseDocument && isContinued ? previous.sent : received.baseDocument;
-  const message = { ...received, baseDocument };
+  const sentBefore = isContinued ? previous.sent : undefined;
+  const message = { ...received, baseDocument: findBeginning(received, sentBefore) };
   const input = followNoteIds(
     recallLastAnswer(room, sender),
     message,
@@ -65,6 +69,22 @@ export function updateDocument(
   if (hasNewHistory) messages.push({ type: "history:updated", autoDeletedNotes: findShownHistory(room) });
   broadcast(room, ...messages);
   return hasNewHistory && update.isBoardFull ? IS_IN_HISTORY : undefined;
+}
+
+/**
+ * What the client has made the document from. A window names with each letter what the first one was made from, but in a note that the
+ * room has forgotten, words that came since would seem to be new: so there, what it sent before counts. That lacks a pin which the window
+ * had deleted while its other window was writing there.
+ */
+function findBeginning(
+  { document, baseDocument }: MessageOf<"document:update">,
+  sentBefore: LiveDocument | undefined,
+): LiveDocument | undefined {
+  if (!baseDocument || !sentBefore) return baseDocument;
+  const [findBefore, findBegun] = [createNoteFinder(sentBefore), createNoteFinder(baseDocument)];
+  const isNew = ({ id }: NuvrelNote, index: number) => !findBefore(id, index + 1);
+  const resumed = document.pins.filter(isNew).flatMap(({ id }) => findBegun(id, 0) ?? []);
+  return resumed.length === 0 ? sentBefore : { ...sentBefore, pins: [...sentBefore.pins, ...resumed] };
 }
 
 /** The room as its sender may have begun from it. */

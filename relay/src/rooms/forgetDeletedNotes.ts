@@ -42,8 +42,8 @@ export function forgetDeletedNotes(room: RelayRoom, historyBefore: readonly Auto
   room.submissions = new Map(
     Array.from(room.submissions, ([submitter, submission]) => {
       const { live, pins } = submission.document;
-      const notes = [...[live, ...pins].filter(isGone), ...submission.keptPins];
-      const deleted = connected.has(submitter) ? notes.filter((note) => !isShown(submission, note)) : [];
+      const notes = connected.has(submitter) ? [live, ...pins].filter(isGone) : [];
+      const deleted = notes.filter((note) => !isShown(submission, note));
       return [submitter, deleted.length > 0 ? dropNotes(submission, deleted) : submission];
     }),
   );
@@ -51,7 +51,7 @@ export function forgetDeletedNotes(room: RelayRoom, historyBefore: readonly Auto
 
 /** What its client has written elsewhere stays known: the next letters go on from there. */
 function dropNotes<Kept extends Submission>(submission: Kept, dropped: readonly NuvrelNote[]): Kept {
-  const { document, letters, keptPins } = submission;
+  const { document, letters } = submission;
   const ids = new Set(dropped.map(({ id }) => id));
   const empty = EMPTY_NOTE(document.live.createdAt);
   // With its id, it would count as one that the client has emptied.
@@ -65,6 +65,5 @@ function dropNotes<Kept extends Submission>(submission: Kept, dropped: readonly 
       pins: document.pins.filter(({ id }) => !ids.has(id)),
     },
     letters: new Map([...letters].filter(([id]) => !ids.has(id))),
-    keptPins: keptPins.filter(({ id }) => !ids.has(id)),
   };
 }

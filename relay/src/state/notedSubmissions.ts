@@ -4,10 +4,8 @@ import {
   findRunChanges,
   isRecord,
   isValidLiveDocument,
-  isValidNuvrelNoteForSync,
   type Letters,
   type LiveDocument,
-  type NuvrelNote,
   type RunChange,
   Runs,
   rememberPairs,
@@ -43,8 +41,6 @@ type NotedSubmission = [
   originVersion: number,
   letters: [noteId: string, NotedLetters | null][],
   renames: [string, string][],
-  /** Earlier versions don't tell them. */
-  keptPins?: readonly NuvrelNote[],
 ];
 
 type NotedChange = [start: number, end: number, ...runs: [author: string, first: number, length: number][]];
@@ -155,7 +151,7 @@ function readBase([difference]: NotedBase, room: NotedRoom): RelayRoom["groupBas
 
 function describe(
   submitter: string,
-  { document, deviceId, originVersion, letters, renames, keptPins }: ClientSubmission,
+  { document, deviceId, originVersion, letters, renames }: ClientSubmission,
   { document: current, textHistory }: RelayRoom,
 ): NotedSubmission {
   return [
@@ -168,7 +164,6 @@ function describe(
       own && describeLetters(own, textHistory.letters.get(noteId)),
     ]),
     [...renames],
-    keptPins,
   ];
 }
 
@@ -225,7 +220,7 @@ function followHistory(known: TextHistory, { since, steps, texts }: NotedHistory
 
 /** Throws where it lacks a list; what is in its notes is looked at when all are read. */
 function readSubmission(
-  [submitter, deviceId, difference, originVersion, letters, renames, keptPins = []]: NotedSubmission,
+  [submitter, deviceId, difference, originVersion, letters, renames]: NotedSubmission,
   current: unknown,
   history: TextHistory,
 ): [string, ClientSubmission] {
@@ -237,7 +232,6 @@ function readSubmission(
       letters.map(([noteId, own]) => [noteId, own && readLetters(own, history.letters.get(noteId))]),
     ),
     renames: new Map(renames),
-    keptPins: [...keptPins],
   };
   return [submitter, submission];
 }
@@ -247,9 +241,6 @@ export function readNotedTexts(told: unknown, document: LiveDocument): RoomMemor
   if (!isRecord(told)) return { submissions: new Map(), textHistory: createTextHistory(document) };
   const { submissions, textHistory, groupBase } = told as unknown as RoomMemory;
   // Once they are all read: a burst of letters tells thousands.
-  const sound = [...submissions].filter(
-    ([, { document: submitted, keptPins }]) =>
-      isValidLiveDocument(submitted) && keptPins.every((pin) => isValidNuvrelNoteForSync(pin)),
-  );
+  const sound = [...submissions].filter(([, submission]) => isValidLiveDocument(submission.document));
   return { submissions: new Map(sound), textHistory, groupBase };
 }

@@ -138,7 +138,6 @@ test("what ends in the phone's room while the rooms are being merged stays ended
     originVersion: 5,
     letters: new Map(),
     renames: new Map(),
-    keptPins: [],
   };
   phoneRoom.submissions = new Map([["phone", submission]]);
   const restoration = sayHello();

@@ -68,7 +68,6 @@ test("a restored pin stays though a phone that was away still calls it deleted, 
     letters: new Map(),
     originVersion: 5,
     renames: new Map(),
-    keptPins: [],
   };
   const deleted = followNoteIds(room, { ...message, document: shown, baseDocument: shown }, last);
   expect(reduceDocumentUpdate(deleted, 1)).toMatchObject({ document: { pins: [] } });
@@ -219,7 +218,6 @@ test("of a client's two notes each stays the one that he means, though the other
     document: boardOf(["own", "Milk"], ["other", "Tea"]),
     letters: new Map(),
     originVersion: 0,
-    keptPins: [],
   };
   const message = { document: boardOf(["note", "Milk!"], ["second", "Tea"]) } as DocumentUpdateMessage;
   const update = reduceDocumentUpdate(followNoteIds(room, message, { ...last, renames }), 1);

@@ -384,7 +384,7 @@ test("who writes on in a pin that his other window has deleted, and that stayed,
   const deleted = accept(room, deletion, written.submission);
   room = commit(room, deleted);
   expect(textsOf(room.document)).toEqual(["Oat"]);
-  const goesOn = { ...deletion, document: write("Milk, eggs") };
+  const goesOn = { document: write("Milk, eggs"), baseDocument: write("Milk") };
   expect(textsOf(accept(room, goesOn, deleted.submission).document)).toEqual(["Oat, eggs"]);
 });
 

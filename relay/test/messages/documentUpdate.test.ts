@@ -44,3 +44,22 @@ test("a window's words that it sends again are there once, also when a phone has
   write(document, "Milk");
   expect(room.document.live.text).toBe("Milk!");
 });
+
+test("what a window writes in a pin that the other one has deleted meanwhile takes away nothing that only that one had there", () => {
+  const { document } = addRoom(relay);
+  const withPins = (...texts: string[]): LiveDocument => ({
+    ...document,
+    pins: texts.map((text) => ({ ...document.live, id: "pin", text })),
+  });
+  const room = addRoom(relay, { document: withPins("Milk") });
+  const send = (clientId: string, ...texts: string[]) => {
+    const message = { type: "document:update", document: withPins(...texts), baseDocument: withPins("Milk") };
+    updateDocument({ relay, room, clientId } as ClientRequest, message as MessageOf<"document:update">);
+  };
+  for (const clientId of ["windows", "phone"]) addClient(room, clientId, clientId);
+  send("windows", "Milk, rye");
+  send("phone", "Oat milk");
+  send("windows");
+  send("windows", "Milk, eggs");
+  expect(room.document.pins.map(({ text }) => text)).toEqual(["Oat milk, rye, eggs"]);
+});

@@ -51,7 +51,6 @@ test("a removed phone is told, closed and forgotten, and the others see the new 
     originVersion: 1,
     letters: new Map(),
     renames: new Map(),
-    keptPins: [],
   };
   room.submissions = new Map([
     ["pc-client", { ...submission, deviceId: "pc" }],

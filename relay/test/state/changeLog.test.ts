@@ -249,7 +249,6 @@ test("the log tells the letters that a client has of a pin which is gone from th
     originVersion: 1,
     letters,
     renames: new Map(),
-    keptPins: [],
   };
   room.submissions = new Map([["one", submission]]);
   log.note(rooms);

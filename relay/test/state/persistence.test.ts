@@ -191,7 +191,6 @@ const submit = (clientId: string, text: string) => {
     originVersion: 1,
     letters: new Map([[id, own]]),
     renames: new Map([["a", "b"]]),
-    keptPins: [live],
   });
   const step = { version, noteId: id, before: letters.get(id) ?? null };
   const textHistory = { since, letters: new Map([...letters, [id, own]]), steps: [...steps, step] };
@@ -262,7 +261,6 @@ test("submissions that make no sense don't keep the relay from starting", async 
   const { lastChange, rooms: stored } = JSON.parse(await readFile(stateFile, "utf8"));
   for (const notedTexts of [
     { submissions: [["one", "device", { live: 1 }]], since: 1, steps: [], texts: [] },
-    { submissions: [["one", "device", {}, 1, [], [], 5]], since: 1, steps: [], texts: [] },
     { steps: 4 },
     5,
   ]) {

@@ -1,17 +1,21 @@
 import {
+  findNote,
   isValidLiveDocument,
   type LiveDocument,
+  type NuvrelNote,
   preserveLocalActiveNavigation,
   reconcileUnknownStaleDocument,
   renameNotes,
+  replaceNote,
 } from "@vantorel/protocol";
 import type { DocumentJournal, PendingOutbox } from "../../storage/documentJournal.js";
 import { unionTombstones } from "../../storage/tombstones.js";
 import { continueOutbox } from "./continueOutbox.js";
-import { findDeletedPinIds, noteDeletedLive } from "./deletedPins.js";
+import { findDeletedPinIds, findRemovedPinIds, noteDeletedLive } from "./deletedPins.js";
 import { adoptDocument, type DocumentState } from "./documentState.js";
 import { joinDocuments, type KeepElsewhere } from "./joinDocuments.js";
 import { keepUnchangedNotes } from "./keepUnchangedNotes.js";
+import { listNotes } from "./listNotes.js";
 import { findRenamedNotes, renameInOutbox } from "./renamedNotes.js";
 
 /**
@@ -83,7 +87,7 @@ export function takeOverBoard(
   // tell which of this window's words are among it, once some were sent.
   if (isAhead(change, state) && state.outbox && (hasRelay || state.isSent)) return state;
   const deletedPinIds = unionTombstones(state.deletedPinIds, journal.deletedPinIds);
-  const { current, joined } = joinBoardChange(state, change, deletedPinIds, keepElsewhere);
+  const { ancestor, current, joined } = joinBoardChange(state, change, deletedPinIds, keepElsewhere);
   // By its version the relay knows what has been sent of a document that goes on.
   const versioned = { ...joined, version: current.version };
   const document = preserveLocalActiveNavigation(
@@ -92,11 +96,12 @@ export function takeOverBoard(
   );
   if (!isValidLiveDocument(document)) return state;
   const waiting = state.outbox ? continueOutbox(state, document) : { baseDocument: current, document };
+  const begun = ancestor ? beginWithResumed(waiting, ancestor, current) : waiting;
   const deletedOnBoard = outbox.baseDocument ? findDeletedPinIds(outbox, outbox.baseDocument) : [];
   return {
     ...state,
     document,
-    outbox: noteDeletedLive(waiting, deletedOnBoard),
+    outbox: noteDeletedLive(begun, deletedOnBoard),
     deletedPinIds,
     // With this window's own pins: the journal has them already.
     accepted: { revision, document: keepUnchangedNotes(document, outbox.document) },
@@ -118,7 +123,7 @@ function joinBoardChange(
   change: PendingOutbox,
   deletedPinIds: readonly string[],
   keepElsewhere: KeepElsewhere,
-): { current: LiveDocument; joined: LiveDocument } {
+): { ancestor: LiveDocument | null; current: LiveDocument; joined: LiveDocument } {
   const { document, outbox } = main;
   const isBehind = isAhead(change, main);
   const current = isBehind && !outbox ? change.baseDocument! : document;
@@ -127,5 +132,19 @@ function joinBoardChange(
   const joined = ancestor
     ? joinDocuments(ancestor, current, change.document, keepElsewhere)
     : reconcileUnknownStaleDocument(current, change.document, new Set(deletedPinIds));
-  return { current, joined };
+  return { ancestor, current, joined };
+}
+
+/**
+ * The waiting change, begun with the pins that this window had deleted while somebody wrote in them on the board, as they were before
+ * that: else the relay would take all of their text for new, or for what this window had there.
+ */
+function beginWithResumed(outbox: PendingOutbox, known: LiveDocument, current: LiveDocument): PendingOutbox {
+  const { baseDocument, document } = outbox;
+  const resumed = new Set(findRemovedPinIds(document, current));
+  if (!baseDocument || resumed.size === 0) return outbox;
+  const begin = (base: LiveDocument, note: NuvrelNote) =>
+    findNote(base, note.id) ? replaceNote(base, note) : { ...base, pins: [...base.pins, note] };
+  const notes = listNotes(known).filter(({ id }) => resumed.has(id));
+  return { ...outbox, baseDocument: notes.reduce(begin, baseDocument) };
 }

@@ -39,3 +39,16 @@ test("of a change whose first half the main window had taken over, the board its
   const texts = [outbox?.baseDocument, outbox?.document].map((side) => side?.pins[0]?.text);
   expect(texts).toEqual(["Milk, eggs", "Milk, eggs, rye"]);
 });
+
+test("of a pin that the main window deletes while somebody writes there on the board, the relay hears what the board wrote it in", () => {
+  const document = documentOf(note("live"), [note("pin", "Milk")], { version: 5 });
+  const journal = { schemaVersion: 1, state: "acknowledged", document, deletedPinIds: [] } as const;
+  const board = openDocument({ role: "auxiliary", journal: null, primaryJournal: journal });
+  const written = editDocument(board, { ...document, pins: [note("pin", "Milk, eggs", { updatedAt: 9 })] })!;
+  let main = receiveSnapshot(openDocument({ role: "primary", journal }), { document });
+  for (const pins of [[note("pin", "Milk, rye", { updatedAt: 8 })], []])
+    main = submitDocument(editDocument(main, { ...document, pins })!)!.state;
+  const taken = takeOverBoard(main, createJournal(written), true, () => {});
+  const { baseDocument, document: sent } = submitDocument(taken)!.submissions[0]!;
+  expect([baseDocument, sent].map((side) => side?.pins[0]?.text)).toEqual(["Milk", "Milk, eggs"]);
+});

@@ -9,9 +9,9 @@ import {
   type NuvrelNote,
   remapInlineAttachmentOffsets,
   remapRichTextAfterEdit,
+  replaceNote,
   trimTrailingBlankLines,
 } from "@vantorel/protocol";
-import { replaceNote } from "./updateActiveNote.js";
 
 /** The note as it lies on the board, without the blank lines at its end. */
 export function preparePin(note: NuvrelNote, layout: NoteLayout, now = Date.now()): NuvrelNote {

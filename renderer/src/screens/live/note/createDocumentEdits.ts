@@ -1,6 +1,6 @@
-import { findNote, type LiveDocument, type NuvrelNote } from "@vantorel/protocol";
+import { findNote, type LiveDocument, type NuvrelNote, replaceNote } from "@vantorel/protocol";
 import type { DocumentChange, LateChange } from "../../content/noteChanges.js";
-import { type NoteUpdate, replaceNote, updateActiveNote } from "./updateActiveNote.js";
+import { type NoteUpdate, updateActiveNote } from "./updateActiveNote.js";
 
 /** Changes notes through the session, which refuses what it can't keep. */
 export function createDocumentEdits(

@@ -5,19 +5,10 @@ import {
   type LiveDocument,
   type NoteLayout,
   type NuvrelNote,
+  replaceNote,
   withCreator,
 } from "@vantorel/protocol";
 import { joinChange } from "../../content/noteChanges.js";
-
-/** A document whose notes are others now; the note that is open is one of them. */
-export const replaceNote = (document: LiveDocument, note: NuvrelNote): LiveDocument => ({
-  ...document,
-  active: document.active.id === note.id ? note : document.active,
-  live: document.live.id === note.id ? note : document.live,
-  pins: document.pins.some(({ id }) => id === note.id)
-    ? document.pins.map((pin) => (pin.id === note.id ? note : pin))
-    : document.pins,
-});
 
 export interface NoteUpdate {
   clientId: string;

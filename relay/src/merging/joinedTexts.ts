@@ -243,7 +243,7 @@ export class JoinedTexts implements NoteJoins {
     if (!after) return { ofClient: null };
     const own = joined?.ofClient;
     if (hasSameText(submitted, after)) {
-      const taken = own ?? this.#nameLetters(base, before, after);
+      const taken = own ?? this.#nameLetters(base, before, after, own === null);
       return { ofRoom: taken, ofClient: taken };
     }
     if (isUntouched) return { ofClient: null };
@@ -263,11 +263,22 @@ export class JoinedTexts implements NoteJoins {
     return writeLetters(letters, changes, nameAuthor(this.#version, this.author, after.id));
   }
 
-  /** Those of the room's next text, where nothing is known but that the client has made it. */
-  #nameLetters(base: NuvrelNote | undefined, before: NuvrelNote | undefined, after: NuvrelNote): Letters {
+  /**
+   * Those of the room's next text, where nothing is known but that the client has made it; `isOfNobody` where what it made that from
+   * isn't known either, so that others may have the same letters by other names.
+   */
+  #nameLetters(
+    base: NuvrelNote | undefined,
+    before: NuvrelNote | undefined,
+    after: NuvrelNote,
+    isOfNobody = false,
+  ): Letters {
     if (!before) return (base && this.#bringBack(base, after)) ?? beginLetters(nameWhole(after), after);
     const present = findPresentLetters(this.start.textHistory, before);
     const writers = this.#findWriters(present, before, after);
-    return this.#write(after.id, present, findTypedWords(before, after, writers, this.#budget), present);
+    const changes = findTypedWords(before, after, writers, this.#budget);
+    return isOfNobody
+      ? writeLetters(present, changes, this.#nameUnknown(after.id))
+      : this.#write(after.id, present, changes, present);
   }
 }

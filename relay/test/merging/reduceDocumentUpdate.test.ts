@@ -960,6 +960,30 @@ test("whoever writes on in a live note that the timer has cleared does so in the
   expect(four.document.pins.map(({ id, text }) => [id, text])).toEqual([["third", "Milk, br"]]);
 });
 
+test("a cleared text is in one note once where two write on in it, and nobody knows any more what one of them had begun with", () => {
+  const empty = documentOf(note("first"));
+  const typed = accept(roomOf(empty), { document: documentOf(note("first", "Milk")), baseDocument: empty });
+  const shared = commit(roomOf(empty), typed);
+  const document = documentOf(note("second"), [], { version: 7 });
+  const cleared = {
+    ...shared,
+    document,
+    deletedPinIds: new Set(["first"]),
+    textHistory: followTexts(shared.textHistory, shared.document, document, {
+      renames: new Map([["first", "second"]]),
+    }),
+  };
+  const lost = accept(cleared, { document: documentOf(note("first", "Milk")), unknownBase: true });
+  const room = commit(cleared, lost);
+  const back = accept(room, { document: documentOf(note("first", "Milk!")) }, lost.submission);
+  const other = {
+    document: documentOf(note("first", "Milk?"), [], { version: 6 }),
+    baseDocument: shared.document,
+  };
+  const next = accept(commit(room, back), { ...other, clientId: "other" }).document;
+  expect([next.live.text, textsOf(next)]).toEqual(["Milk!", ["Milk?"]]);
+});
+
 test("pins that nobody touched stay the room's own list, which says the same as any other with them", () => {
   const [live, a, b] = [note("live", "Mil", { createdByClientId: "you" }), note("a", "A"), note("b", "B")];
   const before = roomOf(documentOf(live, [a, b]));

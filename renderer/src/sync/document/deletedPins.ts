@@ -9,11 +9,11 @@ export function findRemovedPinIds(previous: LiveDocument, { live, pins }: LiveDo
   return previous.pins.map(({ id }) => id).filter((id) => !kept.has(id));
 }
 
-/** What a waiting change has deleted of the document that it began with. */
-export const findDeletedPinIds = (
-  { document, hasDeletedLive }: PendingOutbox,
-  base: LiveDocument,
-): string[] => [...findRemovedPinIds(base, document), ...(hasDeletedLive ? [base.live.id] : [])];
+/** What a waiting change has deleted of the document that it began with. Its live note may be back, as somebody wrote there on the board. */
+export function findDeletedPinIds({ document, hasDeletedLive }: PendingOutbox, base: LiveDocument): string[] {
+  const isLiveDeleted = hasDeletedLive && !findNote(document, base.live.id);
+  return [...findRemovedPinIds(base, document), ...(isLiveDeleted ? [base.live.id] : [])];
+}
 
 /**
  * The waiting change with the word that its first live note is among the deleted pins. The relay has that as the live note

@@ -46,6 +46,17 @@ test.each<[string, (state: DocumentState) => DocumentState, (state: DocumentStat
   },
 );
 
+test("a live note that was saved and deleted isn't named as deleted any more when somebody has written in it on the pin board", () => {
+  const journal = { schemaVersion: 1, state: "acknowledged", document: room, deletedPinIds: [] } as const;
+  const main = save(openDocument({ role: "primary", journal }));
+  const board = openDocument({ role: "auxiliary", journal: null, primaryJournal: createJournal(main) });
+  const written = edit(board, { pins: [{ ...room.live, text: "Milk, rye" }] });
+  const taken = takeOverBoard(edit(main, { pins: [] }), createJournal(written), false, () => {});
+  const connected = receiveSnapshot(taken, { document: room, deletedPinIds: [] });
+  const { document, deletedPinIds } = submitDocument(connected)!.submissions[0]!;
+  expect([document.pins[0]?.text, deletedPinIds]).toEqual(["Milk, rye", []]);
+});
+
 test("each letter is sent with what it was made from: the relay may refuse the one before it", () => {
   const journal = { schemaVersion: 1, state: "acknowledged", document: room, deletedPinIds: [] } as const;
   const changed = documentOf(note("live", "Milk"), [note("pin", "Bread")], { version: 8 });

@@ -131,10 +131,11 @@ export function findUnreadNotes(
   const archivedIds = [...protectedRestoredPins.keys()].filter((id) => deletedBefore.has(id));
   if (archivedIds.length === 0 && pins === incoming.pins && live.id === incoming.live.id) return new Map();
   const unread = [live, ...pins].filter((note) => {
-    const seen = archivedIds.includes(note.id)
-      ? findArchived(autoDeletedNotes, note.id)[0]
-      : deletedPinIds.has(note.id) && !findNote(incoming, note.id) && findNote(base, note.id);
-    return seen && isUnread(note, seen, autoDeletedNotes);
+    const isArchived = archivedIds.includes(note.id);
+    if (!deletedPinIds.has(note.id) || (findNote(incoming, note.id) && !isArchived)) return false;
+    const seen = isArchived ? findArchived(autoDeletedNotes, note.id)[0] : findNote(base, note.id);
+    // Who has never seen it calls another note by that id, unless it is deleted already.
+    return (seen || !deletedBefore.has(note.id)) && isUnread(note, seen, autoDeletedNotes);
   });
   // The room may have kept an earlier one in that way, and goes on with both.
   const isFree = (id: string) => !deletedPinIds.has(id) && !findNote(incoming, id) && !findNote(current, id);

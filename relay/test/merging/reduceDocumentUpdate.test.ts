@@ -6,6 +6,7 @@ import {
   findSeen,
   type LiveDocument,
   type NuvrelNote,
+  newNoteIds,
   type RoomDocumentState,
   Runs,
 } from "@vantorel/protocol";
@@ -409,6 +410,13 @@ test("so it does while a deletion is on its way: what its author had written bef
     deletedPinIds: ["a"],
   });
   expect(earlier.autoDeletedNotes).toEqual(autoDeletedNotes);
+});
+
+test("a pin stays that its deleter has never seen, as he calls another one by its id", () => {
+  const room = roomOf(documentOf(note("live"), [note("a", "Milk")]));
+  const document = documentOf(note("live"));
+  const update = accept(room, { document, baseDocument: document, deletedPinIds: ["a"] });
+  expect(update.document.pins).toMatchObject([{ id: newNoteIds("a").next().value, text: "Milk" }]);
 });
 
 test("so does one whose next id another pin has already", () => {

@@ -2,7 +2,6 @@ import { useState } from "react";
 import { createRoot } from "react-dom/client";
 import { DesktopWindowFrame } from "../../src/screens/frame/DesktopWindowFrame.js";
 import { DeviceLimitDialog } from "../../src/screens/notices/DeviceLimitDialog.js";
-import { ErrorDialog } from "../../src/screens/notices/ErrorDialog.js";
 import {
   applyDesktopPreferencesPatch,
   loadDesktopPreferences,
@@ -24,7 +23,7 @@ const MEMBERS = ["desk", "phone", "tablet"].map((deviceId) => ({
   pairedAt: 1,
 }));
 
-/** The settings as in the window of the live note; back brings the two messages, one after the other. */
+/** The settings as in the window of the live note; back brings a message. */
 function SettingsPage() {
   const [preferences, setPreferences] = useState(() => loadDesktopPreferences(localStorage, "Study desk"));
   const [autoClearSeconds, setAutoClearSeconds] = useState(30);
@@ -35,7 +34,6 @@ function SettingsPage() {
   return (
     <DesktopWindowFrame notice={trouble}>
       {step === 1 && <DeviceLimitDialog deviceCount={5} deviceLimit={5} onClose={next} />}
-      {step === 2 && <ErrorDialog message="Storage is full. Free some space and try again." onClose={next} />}
       <SettingsPanel
         visible={step === 0}
         preferences={preferences}

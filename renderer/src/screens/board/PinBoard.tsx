@@ -14,7 +14,7 @@ import type { MediaAccess } from "../../media/index.js";
 import { openWindowStorage } from "../../storage/keptStorage.js";
 import type { WindowStorage } from "../../storage/windowStorage.js";
 import { findKeptNote } from "../note/notePlace.js";
-import { ErrorDialog } from "../notices/ErrorDialog.js";
+import { ErrorMessage } from "../notices/ErrorMessage.js";
 import { BoardContext, type BoardScreen } from "./BoardContext.js";
 import { Cards, cardAround, findMatchInCard, measureLongPins, pinAround } from "./cards/Cards.js";
 import { beginPinDrag } from "./cards/dragging.js";
@@ -110,7 +110,7 @@ export function PinBoard({ mediaAuth, spellCheck, leaving, ...host }: PinBoardPr
         </div>
         <ZoomControls />
         {isAsking(state) && <DeletionDialog {...state} />}
-        {error !== null && <ErrorDialog message={error} onClose={() => board.change({ error: null })} />}
+        {error !== null && <ErrorMessage message={error} onClose={() => board.change({ error: null })} />}
       </section>
     </BoardContext>
   );

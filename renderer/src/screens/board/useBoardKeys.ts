@@ -85,7 +85,6 @@ export function useBoardKeys(board: Board): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if ((event.defaultPrevented && !isDuplicating(event)) || event.isComposing) return;
     const state = board.getState();
-    const isInDialog = isAsking(state) || state.error !== null;
     const closeAll = () => {
       leaveFields(board, event.target);
       board.change({ ...NOTHING_SELECTED, hovered: null, panel: null, shownEntry: null, error: null });
@@ -93,7 +92,7 @@ export function useBoardKeys(board: Board): void {
     const action =
       event.key === "Escape"
         ? closeAll
-        : isWrittenIn(event.target) || isInDialog
+        : isWrittenIn(event.target) || isAsking(state)
           ? null
           : findAction(board, event);
     if (!action) return;

@@ -1,6 +1,6 @@
 import { MAX_GROUP_DEVICES } from "@vantorel/protocol";
 import { DeviceLimitDialog } from "../notices/DeviceLimitDialog.js";
-import { ErrorDialog } from "../notices/ErrorDialog.js";
+import { ErrorMessage } from "../notices/ErrorMessage.js";
 import { SettingsPanel } from "../settings/SettingsPanel.js";
 import type { LivePinEditorProps } from "./LivePinEditorProps.js";
 import { PinInfoDialog } from "./savedPin/PinInfoDialog.js";
@@ -55,7 +55,7 @@ export function LivePinDialogs({ editor, overlay, settings, error, ...props }: L
           onManageDevices={openDevices}
         />
       )}
-      {error !== null && <ErrorDialog message={error} onClose={props.onErrorRead} />}
+      {error !== null && <ErrorMessage message={error} onClose={props.onErrorRead} />}
     </>
   );
 }

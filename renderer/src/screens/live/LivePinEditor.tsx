@@ -88,8 +88,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   };
 
   useUndoKeys(!settings.isVisible, open.undo, open.redo);
-  const isNoteInReach = !settings.isVisible && error === null;
-  useStrayLetters(isNoteInReach && (overlay === null || overlay === "palette"), () => {
+  useStrayLetters(!settings.isVisible && (overlay === null || overlay === "palette"), () => {
     if (isDrawing) modes.exitDrawingMode();
     else editor.current?.focus();
   });
@@ -147,7 +146,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
     if (goBack()) return;
     resetFormatting();
     editor.current?.setScrollTop(0);
-    if (!isDrawing && overlay === null && error === null) editor.current?.focusAtEnd();
+    if (!isDrawing && overlay === null) editor.current?.focusAtEnd();
   });
 
   return (

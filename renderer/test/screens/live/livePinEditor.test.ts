@@ -305,7 +305,7 @@ it("the settings take effect at once, last beyond a restart, and give the caret 
   expect(await page.locator("[role=textbox]").getAttribute("spellcheck")).toBe("false");
 });
 
-it("why a reset failed can be read, also when the page is loaded anew meanwhile", async () => {
+it("why a reset failed can be read, also when the page is loaded anew meanwhile, and who writes on does so in the note", async () => {
   await page.evaluate(() => {
     const resetApp = () => Promise.reject(new Error("Open Vantorel on the other devices."));
     Object.assign(globalThis, { nuvrelDesktopSettings: { resetApp } });
@@ -317,7 +317,12 @@ it("why a reset failed can be read, also when the page is loaded anew meanwhile"
   const reason = page.getByText("Local data hasn’t been erased.");
   await reason.waitFor();
   await page.reload();
-  await page.locator("[role=dialog]:focus").filter({ has: reason }).waitFor();
+  await reason.waitFor();
+  await page.keyboard.type("milk");
+  expect((await paper()).text).toEqual(["milk"]);
+  await button("Close message").click();
+  await page.keyboard.type(", bread");
+  expect((await paper()).text).toEqual(["milk, bread"]);
   await page.reload();
   await page.locator("[role=textbox]:focus").waitFor();
   expect(await reason.count()).toBe(0);

@@ -1,12 +1,14 @@
 import type { LiveDocument } from "@vantorel/protocol";
 import { useEffectEvent, useLayoutEffect, useRef } from "react";
+import { isWrittenIn } from "../../controls/isWrittenIn.js";
 
-/** Milliseconds without a letter. Whoever only thinks for a moment writes on; who has left sees what the others write. */
+/** Milliseconds without a letter after which somebody may have left. Who comes back then sees what the others write. */
 const THOUGHT_MS = 60_000;
 
 /**
  * Opens the live note whenever another one is open. Nobody sees that one: its buttons would lie for a moment where the user
- * presses those of the live note. Only who was writing in a note when others saved it stays, until he has long stopped.
+ * presses those of the live note. Only who was writing in a note when others saved it stays while his caret is there: the
+ * next sentence would be in the note that all see, however long he has thought about it.
  */
 export function useReturnHome(
   { active, live }: Pick<LiveDocument, "active" | "live">,
@@ -25,7 +27,9 @@ export function useReturnHome(
       goHome();
       return;
     }
-    const timer = window.setTimeout(() => goHome(), THOUGHT_MS);
-    return () => window.clearTimeout(timer);
+    const timer = window.setInterval(() => {
+      if (!document.hasFocus() || !isWrittenIn(document.activeElement)) goHome();
+    }, THOUGHT_MS);
+    return () => window.clearInterval(timer);
   }, [isAway, isWriting]);
 }

@@ -15,8 +15,10 @@ function Note({ open, isWriting }: { open: NuvrelNote; isWriting: boolean }) {
   return null;
 }
 
-it("who was writing in a note that others save may think for a minute; any other saved pin closes at once", () => {
+it("who was writing in a note that others save goes on there until he leaves it; any other saved pin closes at once", () => {
   vi.useFakeTimers();
+  const text = document.body.appendChild(document.createElement("textarea"));
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(true);
   const root = createRoot(document.createElement("div"));
   /** How often the window has gone home when this has been shown for so long. */
   const show = (open: NuvrelNote, isWriting: boolean, milliseconds = 0) => {
@@ -29,6 +31,9 @@ it("who was writing in a note that others save may think for a minute; any other
   expect(show(saved, true, 100_000)).toBe(1);
   expect(show(saved, false, 50_000)).toBe(1);
   expect(show(saved, true)).toBe(1);
+  text.focus();
+  expect(show(saved, false, 300_000)).toBe(1);
+  hasFocus.mockReturnValue(false);
   expect(show(saved, false, 59_000)).toBe(1);
   expect(show(saved, false, 1000)).toBe(2);
   act(() => root.unmount());

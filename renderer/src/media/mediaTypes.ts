@@ -1,4 +1,4 @@
-import { normalizeMimeType } from "@vantorel/protocol";
+import { detectKnownType, MAX_SNIFF_BYTES, mayDeclareFile, normalizeMimeType } from "@vantorel/protocol";
 
 const VALID_TYPE = /^[a-z0-9!#$&^_.+-]+\/[a-z0-9!#$&^_.+-]+$/;
 const GENERIC_TYPES = ["application/octet-stream", "application/unknown", "binary/octet-stream"];
@@ -63,7 +63,7 @@ export function mediaTypeFromExtension(name: string): string | undefined {
   return TYPES_BY_EXTENSION.get(extension);
 }
 
-/** The type under which a file is kept: the first candidate that says something, else what its name says. */
+/** The type that a file is said to have: the first candidate that says something, else what its name says. */
 export function chooseMediaMimeType(name: string, ...candidates: (string | undefined)[]): string {
   const types = candidates
     .map((candidate = "") => candidate.split(";", 1)[0]!.trim().toLowerCase())
@@ -76,7 +76,7 @@ export function chooseMediaMimeType(name: string, ...candidates: (string | undef
   );
 }
 
-/** The pictures that the relay takes as such and that every device can show. */
+/** The pictures that the relay takes as such and that every device can show. Their bytes prove them. */
 const SHARED_PICTURES = [
   "image/png",
   "image/apng",
@@ -87,6 +87,20 @@ const SHARED_PICTURES = [
   "image/x-icon",
 ];
 
-/** As what a file of that type is attached. Other pictures are files, or they would never reach the other devices. */
-export const chooseAttachmentKind = (mimeType: string): "image" | "file" =>
-  SHARED_PICTURES.includes(normalizeMimeType(mimeType)) ? "image" : "file";
+/**
+ * As what a file is attached, and under which type. The relay looks at the bytes and refuses what they belie: so they
+ * tell, and the name and the candidates only what bytes can't. Other pictures are files, or no other device would get them.
+ */
+export async function identifyMedia(
+  content: Blob,
+  name: string,
+  ...candidates: (string | undefined)[]
+): Promise<{ kind: "image" | "file"; mimeType: string }> {
+  const declared = normalizeMimeType(chooseMediaMimeType(name, ...candidates, content.type));
+  const prefix = await content.slice(0, MAX_SNIFF_BYTES).arrayBuffer();
+  const shown = detectKnownType(new Uint8Array(prefix))?.mimeType;
+  if (shown === undefined) return { kind: "file", mimeType: declared };
+  const isRight = !GENERIC_TYPES.includes(declared) && mayDeclareFile(declared, shown);
+  const mimeType = isRight ? declared : shown;
+  return { kind: SHARED_PICTURES.includes(mimeType) ? "image" : "file", mimeType };
+}

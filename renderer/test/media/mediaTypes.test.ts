@@ -1,6 +1,7 @@
+import { inspectAttachmentBytes } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { readUploadFailure } from "../../src/media/content/uploadMediaAsset.js";
-import { chooseAttachmentKind, chooseMediaMimeType } from "../../src/media/mediaTypes.js";
+import { chooseMediaMimeType, identifyMedia } from "../../src/media/mediaTypes.js";
 import { pumpSecureUploadChunks } from "../../src/media/transfers/uploadSecureAsset.js";
 
 test.each<[string, (string | undefined)[], string]>([
@@ -13,17 +14,21 @@ test.each<[string, (string | undefined)[], string]>([
   expect(chooseMediaMimeType(name, ...candidates)).toBe(expected);
 });
 
-test("pictures that the relay doesn't take as such are attached as files", () => {
-  const types = [
-    "image/png",
-    "image/jpg",
-    "image/svg+xml",
-    "image/heic",
-    "image/avif",
-    "image/tiff",
-    "text/plain",
-  ];
-  expect(types.map(chooseAttachmentKind)).toEqual(["image", "image", "file", "file", "file", "file", "file"]);
+const PNG = Buffer.from("89504e470d0a1a0a0000000d494844520000000400000004", "hex");
+test.each<[string, Uint8Array, string, string]>([
+  ["photo.png", PNG, "image", "image/png"],
+  ["a PNG that was saved as.jpg", PNG, "image", "image/png"],
+  ["moving.apng", PNG, "image", "image/png"],
+  ["a picture without an extension", PNG, "image", "image/png"],
+  ["damaged.jpg", Buffer.from("no picture"), "file", "image/jpeg"],
+  ["phone.heic", Buffer.from("\0\0\0\x18ftypheic\0\0\0\0"), "file", "image/heic"],
+  ["drawing.svg", Buffer.from("<svg/>"), "file", "image/svg+xml"],
+  ["letter.docx", Buffer.from("PK\x03\x04"), "file", chooseMediaMimeType("letter.docx")],
+  ["archive.pdf", Buffer.from("PK\x03\x04"), "file", "application/zip"],
+  ["a page in a.txt", Buffer.from("<html>"), "file", "text/plain"],
+])("%s is attached as what the relay and every device take it for", async (name, bytes, kind, mimeType) => {
+  expect(await identifyMedia(new Blob([new Uint8Array(bytes)]), name)).toEqual({ kind, mimeType });
+  expect(() => inspectAttachmentBytes(bytes, mimeType, kind as "image", bytes.length)).not.toThrow();
 });
 
 test.each<[number, string, string, object | null]>([

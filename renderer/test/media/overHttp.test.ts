@@ -45,7 +45,7 @@ test("without a secure connection, a page moves attachments by plain requests wh
       const received = await open().getAttachmentBlob(code, access, picture);
       const refused = { ...picture, assetId: "refused" };
       const refusal = await sender
-        .uploadMediaAsset(code, access, refused, new Blob(["no picture"]))
+        .uploadMediaAsset(code, access, refused, new Blob(["GIF89a", new Uint8Array(4).fill(255)]))
         .catch((error: Error) => `${error.name}: ${error.message}`);
       const missing = await open()
         .getAttachmentBlob(code, access, refused)
@@ -65,7 +65,7 @@ test("without a secure connection, a page moves attachments by plain requests wh
   expect(result).toMatchObject({
     type: "image/png",
     progress: expect.arrayContaining([0, 100]),
-    refusal: "Error: Image bytes do not identify a supported raster image.",
+    refusal: "Error: Image dimensions exceed the safe rendering limit.",
     missing: "Media is not available from a paired device yet.",
   });
   session.disconnect();

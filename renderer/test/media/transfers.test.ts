@@ -140,8 +140,9 @@ test("of ten files dropped at once all arrive, and a picture that somebody waits
     expect(sha256(await other.load(file))).toBe(sha256(contents[index]!));
 });
 
+const HUGE_GIF = new Uint8Array([...Buffer.from("GIF89a"), 255, 255, 255, 255]);
 test.each<[string, object, Uint8Array<ArrayBuffer>, string]>([
-  ["no picture at all", {}, createContent(99), "Image bytes do not identify a supported raster image."],
+  ["too many pixels", {}, HUGE_GIF, "Image dimensions exceed the safe rendering limit."],
   ["too large", { maxAssetSizeBytes: 9 }, new Uint8Array(PNG), "Asset exceeds the maximum local asset size."],
 ])(
   "a refused picture (%s) is shown with a mark, leaves nothing behind and isn't sent again",

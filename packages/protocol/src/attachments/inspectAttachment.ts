@@ -76,13 +76,18 @@ function inspectImage(prefix: Uint8Array, declared: string, declaredSize: number
   return detected;
 }
 
+/** Whether a file may be declared as one type when its bytes show the other. */
+export function mayDeclareFile(declaredMimeType: string, detected: string): boolean {
+  const declared = normalizeMimeType(declaredMimeType);
+  const isComparable = !isGenericBinaryMimeType(declared) && isKnownDeclaredMimeType(declared);
+  return !isComparable || fileMimeTypesMatch(declared, detected);
+}
+
 function inspectFile(prefix: Uint8Array, declared: string): DetectedAssetType {
   const detected = detectKnownType(prefix);
   if (!detected) return { mimeType: "application/octet-stream" };
   const { mimeType, width, height } = detected;
-  const isComparable = !isGenericBinaryMimeType(declared) && isKnownDeclaredMimeType(declared);
-  if (isComparable && !fileMimeTypesMatch(declared, mimeType))
-    throw new Error("File Content-Type does not match its bytes.");
+  if (!mayDeclareFile(declared, mimeType)) throw new Error("File Content-Type does not match its bytes.");
   const isRaster = mimeType.startsWith("image/") && !isActiveContentMimeType(mimeType);
   if (isRaster && !isUnverifiedRasterMimeType(mimeType)) validateRasterDimensions(width, height);
   return detected;

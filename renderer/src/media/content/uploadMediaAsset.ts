@@ -2,7 +2,7 @@ import { isImageAttachment } from "../../editors/text/media.js";
 import type { MediaAccess } from "../mediaAccess.js";
 import { mediaKey } from "../mediaKeys.js";
 import type { MediaAttachment } from "../mediaState.js";
-import { chooseAttachmentKind, chooseMediaMimeType } from "../mediaTypes.js";
+import { identifyMedia } from "../mediaTypes.js";
 import { isDefiniteRefusal, isFullRelay, messageOf } from "../transfers/transferErrors.js";
 import { type AssetUpload, uploadSecureAsset } from "../transfers/uploadSecureAsset.js";
 import { type HttpAnswer, mediaAssetUrl, mediaAuthHeaders, putMediaWithProgress } from "./assetHttp.js";
@@ -34,16 +34,15 @@ export async function uploadMediaAsset(
   if (!access.assetToken) throw new Error("Reconnect Vantorel before adding media.");
   const { relay, states, channel } = context;
   const key = mediaKey(code, assetId);
-  const mimeType = chooseMediaMimeType(name, attachment.mimeType, blob.type);
-  // Other pictures are taken as files alone.
-  const kind = isImageAttachment(attachment) ? chooseAttachmentKind(mimeType) : "file";
-  const upload: AssetUpload = { assetId, kind, name, mimeType, blob };
   try {
-    await context.uploads.run(key, isUrgent, () =>
-      channel.isSecureAttachmentConnectionOpen
+    await context.uploads.run(key, isUrgent, async () => {
+      const { kind: proven, mimeType } = await identifyMedia(blob, name, attachment.mimeType);
+      const kind = isImageAttachment(attachment) ? proven : "file";
+      const upload: AssetUpload = { assetId, kind, name, mimeType, blob };
+      return channel.isSecureAttachmentConnectionOpen
         ? uploadSecureAsset(context, upload).catch(explainSecureFailure)
-        : uploadOverHttp(context, code, access, upload),
-    );
+        : uploadOverHttp(context, code, access, upload);
+    });
   } catch (error) {
     const isForGood = !isRecoverableMediaAssetUploadError(error);
     // What was only passed on came from another device, which has it.

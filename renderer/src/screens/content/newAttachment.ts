@@ -1,6 +1,6 @@
 import { type AssetAttachment, createId, defaultImageDisplayWidth } from "@vantorel/protocol";
 import { loadImageElement } from "../../editors/index.js";
-import { chooseAttachmentKind, chooseMediaMimeType } from "../../media/index.js";
+import { identifyMedia } from "../../media/index.js";
 
 interface Size {
   width: number;
@@ -15,7 +15,7 @@ export async function readImageDimensions(file: Blob): Promise<Size | null> {
     bitmap.close();
     if (isSize({ width, height })) return { width, height };
   } catch {
-    // Vector graphics have no bitmap of their own.
+    // Icons, and pictures that were cut off, give no bitmap; the window shows them all the same.
   }
   const url = URL.createObjectURL(file);
   try {
@@ -36,9 +36,9 @@ export async function createAttachment(
   assetId: string,
   paper: Size,
 ): Promise<Omit<AssetAttachment, "textOffset">> {
-  const mimeType = chooseMediaMimeType(file.name, file.type);
-  const kind = chooseAttachmentKind(mimeType);
-  const size = kind === "image" ? await readImageDimensions(file) : null;
+  const { mimeType, kind: proven } = await identifyMedia(file, file.name);
+  const size = proven === "image" ? await readImageDimensions(file) : null;
+  const kind = size ? "image" : "file"; // a damaged picture can still be saved
   return {
     id: createId(kind),
     assetId,
@@ -46,8 +46,11 @@ export async function createAttachment(
     name: file.name.replace(/\p{Cc}/gu, " "), // a name on the disk may have several lines, an attachment's not
     mimeType,
     size: file.size,
-    ...(kind === "image" && { displayWidth: defaultImageDisplayWidth(size?.width, size?.height, paper) }),
-    ...(size && { pixelWidth: size.width, pixelHeight: size.height }),
+    ...(size && {
+      displayWidth: defaultImageDisplayWidth(size.width, size.height, paper),
+      pixelWidth: size.width,
+      pixelHeight: size.height,
+    }),
     createdAt: Date.now(),
   };
 }

@@ -1,4 +1,5 @@
 import { Check, Copy } from "lucide-react";
+import { useState } from "react";
 import { IconButton, KEEPS_FOCUS } from "../../controls/IconButton.js";
 import {
   AttachmentIcon,
@@ -32,19 +33,29 @@ export const PinActions = ({ content, isCopyable, ...actions }: PinActionsProps)
     <IconButton label="Draw on pin" onClick={actions.onDraw}>
       <PencilIcon />
     </IconButton>
-    {isCopyable ? (
-      <button type="button" className={styles.word} {...KEEPS_FOCUS} onClick={content.copyPinContent}>
-        {content.isCopied ? <Check /> : <Copy />}
-        {content.isCopied ? "Copied" : "Copy"}
-      </button>
-    ) : (
-      <button type="button" className={styles.word} {...KEEPS_FOCUS} onClick={content.pasteIntoPin}>
-        <PasteIcon />
-        Paste
-      </button>
-    )}
+    <CopyOrPaste content={content} isCopyable={isCopyable} />
     <IconButton label="Add media" {...KEEPS_FOCUS} onClick={actions.onAddMedia}>
       <AttachmentIcon />
     </IconButton>
   </div>
 );
+
+/** It stays what it is while the pointer is on it: others may write in the moment in which one presses it. */
+function CopyOrPaste({ content, isCopyable }: Pick<PinActionsProps, "content" | "isCopyable">) {
+  const [aimedAt, setAimedAt] = useState<"copy" | "paste" | null>(null);
+  const action = aimedAt ?? (isCopyable ? "copy" : "paste");
+  const isCopied = action === "copy" && content.isCopied;
+  return (
+    <button
+      type="button"
+      className={styles.word}
+      {...KEEPS_FOCUS}
+      onPointerEnter={() => setAimedAt(action)}
+      onPointerLeave={() => setAimedAt(null)}
+      onClick={action === "copy" ? content.copyPinContent : content.pasteIntoPin}
+    >
+      {action === "paste" ? <PasteIcon /> : isCopied ? <Check /> : <Copy />}
+      {action === "paste" ? "Paste" : isCopied ? "Copied" : "Copy"}
+    </button>
+  );
+}

@@ -3,10 +3,12 @@ import { type AutoDeletedNote, EMPTY_NOTE } from "@vantorel/protocol";
 import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import type { PinContent } from "../../../../src/screens/content/PinContent.js";
 import { AutoClearButton } from "../../../../src/screens/live/noteTools/AutoClearButton.js";
 import { AutoClearOutline } from "../../../../src/screens/live/noteTools/AutoClearOutline.js";
 import { ClearedNote } from "../../../../src/screens/live/noteTools/ClearedNote.js";
 import { PinColorPicker } from "../../../../src/screens/live/noteTools/PinColorPicker.js";
+import { PinActions } from "../../../../src/screens/live/PinActions.js";
 
 Object.assign(globalThis, {
   IS_REACT_ACT_ENVIRONMENT: true,
@@ -65,6 +67,30 @@ describe("the auto-delete button", () => {
     });
     expect(seen).toEqual([false, true, true, false]);
   });
+});
+
+it("Paste doesn't turn into Copy under the pointer, however others write: it would take the clipboard's place", () => {
+  const content = { pasteIntoPin: vi.fn(), copyPinContent: vi.fn() };
+  const actions = { onFormat() {}, onUndo() {}, onDraw() {}, onAddMedia() {} };
+  const show = (isCopyable: boolean) =>
+    act(() =>
+      root.render(
+        <PinActions
+          content={content as Partial<PinContent> as PinContent}
+          isCopyable={isCopyable}
+          {...actions}
+        />,
+      ),
+    );
+  const button = () => document.querySelector<HTMLElement>("button:not([title])")!;
+  const move = (type: string) => act(() => button().dispatchEvent(new MouseEvent(type, { bubbles: true })));
+  show(false);
+  move("pointerover");
+  show(true);
+  act(() => button().click());
+  expect(content.pasteIntoPin).toHaveBeenCalledOnce();
+  move("pointerout");
+  expect(button().textContent).toBe("Copy");
 });
 
 it("the countdown line is whole during the grace, half at half-time and gone at the deadline", () => {

@@ -28,7 +28,8 @@ function lineAt(text: string, offset: number): { start: number; end: number } {
 
 /**
  * What an input turns into where lists are concerned, or null when it stays as typed: "- " and "1. " start a
- * list, a line break continues or ends it, a Backspace after a marker makes the marker ordinary text.
+ * list, "- " adds nothing to an empty bullet item, a line break continues or ends the list, a Backspace after a marker
+ * makes the marker ordinary text.
  */
 export function applyListAutoFormat(
   previous: string,
@@ -60,6 +61,11 @@ export function applyListAutoFormat(
 
 function startList(next: string, lineStart: number, caret: TextSelection): ListMarkerEdit | null {
   const typed = next.slice(lineStart, caret.start);
+  // Who is used to typing each hyphen does so where the line break has already set the bullet.
+  if (typed === BULLET_MARKER + TYPED_BULLET && caret.start === lineAt(next, caret.start).end) {
+    const end = lineStart + BULLET_MARKER.length;
+    return { text: next.slice(0, end) + next.slice(caret.start), selection: caretAt(end) };
+  }
   if (typed === FIRST_NUMBER_MARKER) return { text: next, selection: caret };
   if (typed !== TYPED_BULLET) return null;
   return { text: next.slice(0, lineStart) + BULLET_MARKER + next.slice(caret.start), selection: caret };
@@ -100,7 +106,7 @@ function leaveList(previous: string, caret: number): ListMarkerEdit | null {
 
 /**
  * Makes the touched lines bullet items, or takes their markers away; left open, it takes them away when every
- * line has a bullet already. A line that only begins like an item, with a date, keeps all that it says: `isPlain` is
+ * line has a bullet already. Hyphens in their place, as in a pasted list, give way to them. A line that only begins like an item, with a date, keeps all that it says: `isPlain` is
  * asked by the offset at which the line starts.
  */
 export const toggleBulletMarkers = (
@@ -135,7 +141,8 @@ function toggleMarkers(
   let copied = 0;
   let { start, end } = selected;
   touched.forEach((line, index) => {
-    const marker = isPlain?.(line.start) ? "" : readLineMarker(line.text);
+    const isTyped = !removes && line.text.startsWith(TYPED_BULLET);
+    const marker = isTyped ? TYPED_BULLET : isPlain?.(line.start) ? "" : readLineMarker(line.text);
     const newMarker = removes ? "" : LIST_MARKERS[kind].at(index);
     result += text.slice(copied, line.start);
     const newLineStart = result.length;

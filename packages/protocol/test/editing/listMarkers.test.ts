@@ -28,6 +28,9 @@ describe("formatting while typing", () => {
     ["1. starts a numbered list", "1.|", "1. |", "1. |"],
     ["a hyphen within a line is a hyphen", "a -|", "a - |", null],
     ["other numbers start nothing", "2.|", "2. |", null],
+    ["a hyphen adds nothing to an item that has its bullet", "a\n• -|\nb", "a\n• - |\nb", "a\n• |\nb"],
+    ["a number may be a date in an item that has the same", "2. 2.|", "2. 2. |", null],
+    ["a hyphen before an item's text is one", "• -|b", "• - |b", null],
     ["a line break continues a bullet list", "• a|\n\nb", "• a\n|\n\nb", "• a\n• |\n\nb"],
     ["a line break counts on", "9. a|", "9. a\n|", "9. a\n10. |"],
     [
@@ -86,6 +89,7 @@ describe("the list buttons", () => {
       "x\n3. |a\nb|\n",
       "x\n1. |a\n2. b|\n",
     ],
+    ["hyphens of a pasted list become bullets", toggleBulletMarkers, undefined, "|- a\n- b|", "|• a\n• b|"],
     ["numbers on every line are taken away", toggleNumberedMarkers, undefined, "7. a|", "a|"],
     ["removing takes either marker", toggleNumberedMarkers, true, "|• a\n1. b\nc|", "|a\nb\nc|"],
     ["a caret in front of the marker stays on its line", toggleBulletMarkers, undefined, "a\n|• b", "a\n|b"],

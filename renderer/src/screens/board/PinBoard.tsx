@@ -59,7 +59,7 @@ function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()
   const contents = new CardContents(viewport);
   board.findMatch = (id, query) => findMatchInCard(board, contents, id, query);
   board.isInUse = () => document.hasFocus() || document.documentElement.matches(":hover");
-  board.measureLongPins = () => measureLongPins(board, contents);
+  board.measureLongPins = (pins) => measureLongPins(board, contents, pins);
   return { board, contents };
 }
 

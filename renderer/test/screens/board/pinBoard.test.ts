@@ -3,6 +3,7 @@ import { leavingMapping, mapGroupDocumentImportedId } from "@vantorel/protocol/g
 import type { PageServer } from "@vantorel/testing";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, it } from "vitest";
+import { estimatePinCardSize } from "../../../src/screens/board/geometry/cardSize.js";
 import { serveRenderer } from "../../pages/browser.js";
 import { createPin } from "./createPin.js";
 
@@ -849,5 +850,23 @@ it("long pins that nobody has looked at yet don't lie on others, whether the boa
     (arrived) => window.board.receive((document) => ({ ...document, pins: [...document.pins, ...arrived] })),
     pins.slice(2),
   );
+  expect(await countCovered()).toBe(0);
+
+  // Out of sight, a long pin ends just above a free place by its estimate.
+  const [first, second] = [createPin("0", long), pins[1]!];
+  const top = 3500 - estimatePinCardSize(first).height - 28;
+  const records = {
+    "nuvrel.pinBoardPositions.v4.123456": { 0: { left: 3512, top }, 1: { left: 4000, top: 4000 } },
+    "nuvrel.pinBoardPositions.v4.123456.manual": true,
+    "nuvrel.pinBoardViewport.v4.123456": { worldX: 700, worldY: 500, zoom: 1 },
+  };
+  await page.evaluate((stored) => {
+    localStorage.clear();
+    for (const [key, record] of Object.entries(stored)) localStorage.setItem(key, JSON.stringify(record));
+  }, records);
+  await page.evaluate((opened) => window.board.open(opened), [first, second]);
+  await button("New Pin").click();
+  await expect.poll(focused).toBe("Edit saved pin");
+  await page.keyboard.type("new");
   expect(await countCovered()).toBe(0);
 });

@@ -69,8 +69,8 @@ function measureCards(board: Board, contents: CardContents, ids: readonly string
   board.change({ sizes });
 }
 
-export function measureLongPins(board: Board, contents: CardContents): void {
-  const long = board.document.pins.filter((pin) => !isSurelyShort(pin));
+export function measureLongPins(board: Board, contents: CardContents, pins: readonly NuvrelNote[]): void {
+  const long = pins.filter((pin) => !isSurelyShort(pin));
   measureCards(
     board,
     contents,

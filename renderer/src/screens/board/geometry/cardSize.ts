@@ -79,9 +79,15 @@ export const estimatePinCardSize = rememberEach(
 /** Wide letters take up to so many times the lines that are estimated. */
 const MOST_OVER_ESTIMATE = 2;
 
+/** The most that such a card turns out to take once it is measured. */
+export const estimateLargestCardSize = (note: NuvrelNote): Size => ({
+  width: PIN_CARD_WIDTH,
+  height: Math.max(PIN_CARD_MIN_HEIGHT, MOST_OVER_ESTIMATE * estimateContentHeight(trimPinForDisplay(note))),
+});
+
 /** Whether one knows without measuring that a card has its least height, as most have. */
 export const isSurelyShort = (note: NuvrelNote): boolean =>
-  estimateContentHeight(trimPinForDisplay(note)) * MOST_OVER_ESTIMATE <= PIN_CARD_MIN_HEIGHT;
+  estimateLargestCardSize(note).height === PIN_CARD_MIN_HEIGHT;
 
 export function minimumPinCardSize(note: NuvrelNote): Size {
   const { width, height } = estimatePinCardSize(note);
@@ -94,16 +100,15 @@ export const isManualPinSize = (entry: PinCardSize | undefined): entry is PinCar
 const limitWidth = (width: number, minimum: Size): number =>
   Math.max(minimum.width, Math.min(PIN_CARD_MAX_WIDTH, width));
 
-/** The size at which the card is shown. */
-export function resolvePinCardSize(note: NuvrelNote, sizes: PinSizes): Size {
+/** The size at which the card is shown, with the estimate for one that wasn't measured yet. */
+export function resolvePinCardSize(note: NuvrelNote, sizes: PinSizes, estimate = estimatePinCardSize): Size {
   const entry = sizes.get(note.id);
-  if (!entry || !Number.isFinite(entry.width) || !Number.isFinite(entry.height))
-    return estimatePinCardSize(note);
+  if (!entry || !Number.isFinite(entry.width) || !Number.isFinite(entry.height)) return estimate(note);
   if (isManualPinSize(entry)) {
     const minimum = minimumPinCardSize(note);
     return { width: limitWidth(entry.width, minimum), height: Math.max(minimum.height, entry.height) };
   }
-  if (entry.contentKey !== computePinContentKey(trimPinForDisplay(note))) return estimatePinCardSize(note);
+  if (entry.contentKey !== computePinContentKey(trimPinForDisplay(note))) return estimate(note);
   const height = Math.max(PIN_CARD_MIN_HEIGHT, entry.height, measurePinDrawingHeight(note, PIN_CARD_WIDTH));
   return { width: PIN_CARD_WIDTH, height };
 }

@@ -11,7 +11,7 @@ import {
   SEEN_AT_ONCE,
   type Size,
 } from "./board.js";
-import { resolvePinCardSize } from "./cardSize.js";
+import { estimateLargestCardSize, resolvePinCardSize } from "./cardSize.js";
 import type { Point } from "./zoom.js";
 
 /** Free board that a new card keeps from all others. */
@@ -21,6 +21,7 @@ const RINGS = 24;
 
 type Card = PinPosition & Size;
 
+/** With all the room that they may need: to measure those that nobody has seen yet, hundreds would have to be drawn. */
 export const listPlacedCards = (
   pins: readonly NuvrelNote[],
   positions: PinPositions,
@@ -28,7 +29,7 @@ export const listPlacedCards = (
 ): Card[] =>
   pins.flatMap((pin) => {
     const position = positions.get(pin.id);
-    return position ? [{ ...position, ...resolvePinCardSize(pin, sizes) }] : [];
+    return position ? [{ ...position, ...resolvePinCardSize(pin, sizes, estimateLargestCardSize) }] : [];
   });
 
 /** Whether a card there would keep clear of all others. */

@@ -49,7 +49,7 @@ export class Board {
   /** Somebody looks at the board, or is about to press something there; told by the screen. */
   isInUse: () => boolean = () => false;
   /** Finds out the heights that were only estimated so far, before pins are laid beside each other; done by the screen. */
-  measureLongPins: () => void = () => {};
+  measureLongPins: (pins: readonly NuvrelNote[]) => void = () => {};
   /** Former ids of pins, with the present ones. */
   renamedNotes: ReadonlyMap<string, string>;
   /** Those that the session has told. */

@@ -26,7 +26,7 @@ export function placeArrivedPins(board: Board): void {
   const arrived = document.pins.filter(({ id }) => !known.has(id) && !positions.has(id));
   if (arrived.length === 0) return;
 
-  board.measureLongPins();
+  board.measureLongPins(isManual ? arrived : document.pins);
   const { sizes } = board.getState();
   const others = document.pins.filter((pin) => !arrived.includes(pin));
   const rows = layoutPinsInRows(others, sizes, PIN_BOARD_SIZE, PIN_BOARD_SIZE);
@@ -56,7 +56,7 @@ export function placeArrivedPins(board: Board): void {
 export function keepFirstLayout(board: Board): void {
   const [newest] = board.newestFirst;
   if (board.getState().isManual || !newest) return;
-  board.measureLongPins();
+  board.measureLongPins(board.document.pins);
   const { width, height } = board.viewport.size;
   const positions =
     findExtent(board)!.bottom <= PIN_BOARD_SIZE

@@ -21,7 +21,7 @@ const ROOM_FOR_BARS = 78;
 /** Lays out all pins, the newest first, and shows them together, or the newest where that would be too small. */
 export function arrangeNewestFirst(board: Board): void {
   const pins = board.newestFirst;
-  board.measureLongPins();
+  board.measureLongPins(pins);
   const before = board.layout;
   const { width, height } = board.viewport.size;
   const { zoom, ...layout } = arrangePinsToFit(

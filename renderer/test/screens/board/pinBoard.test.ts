@@ -740,7 +740,20 @@ it("the text of a pin stays on its pixels when the pin is opened", async () => {
       localStorage.clear();
       window.board.open([pin]);
     },
-    createPin("Lake", "First line\n\nthird line\nfourth"),
+    createPin("Lake", "First line\n\uFFFC\nthird line\nfourth", {
+      attachments: [
+        {
+          id: "file",
+          kind: "file",
+          name: `${"long ".repeat(9)}.pdf`,
+          mimeType: "",
+          size: 1,
+          createdAt: 1,
+          textOffset: 11,
+          dataUrl: "data:,",
+        },
+      ],
+    }),
   );
   const inside = async () => {
     const { x, y, width, height } = await boxOf("First line");

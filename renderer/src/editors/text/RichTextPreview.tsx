@@ -91,7 +91,7 @@ const PreviewLine = memo(
   ({ line, media }: PreviewLineProps) => (
     <div
       dir={line.direction}
-      className={viewStyles.line}
+      className={`${viewStyles.line} ${line.hasShortWords ? viewStyles.shortWords : ""}`}
       data-alignment={line.alignment}
       data-list={line.isListItem ? "" : undefined}
       {...{ [MARKER_ATTRIBUTE]: line.marker || undefined }}

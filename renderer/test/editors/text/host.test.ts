@@ -216,6 +216,24 @@ it("a preview shows every line where the editor does", async () => {
   await expect.poll(() => topsIn("section > [aria-hidden=true]")).toEqual(tops);
 });
 
+it("a word that has no room beside a picture stands below it, in one piece", async () => {
+  await page.getByLabel("Add media").click();
+  await page.waitForFunction(() => window.editors.note().attachments.length === 1);
+  await page.evaluate(() => {
+    const { note, receive } = window.editors;
+    receive({ attachments: note().attachments.map((picture) => ({ ...picture, displayWidth: 0.5 })) });
+  });
+  await page.keyboard.type("our understanding");
+  const rows = await page.evaluate(() => {
+    const word = document.createRange();
+    const text = document.getSelection()!.focusNode!;
+    word.setStart(text, 4);
+    word.setEnd(text, 17);
+    return word.getClientRects().length;
+  });
+  expect(rows).toBe(1);
+});
+
 it("keeps the line that is being written in its place while lines arrive above it", async () => {
   const lines = "line\n".repeat(60);
   const height = () =>

@@ -122,7 +122,7 @@ function showsLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): b
 
 function updateLine(block: ChildNode, line: DescribedLine, atomOf: AtomSource): boolean {
   if (!(block instanceof HTMLDivElement)) return false;
-  block.className = styles.line!;
+  block.className = `${styles.line} ${line.hasShortWords ? styles.shortWords : ""}`;
   block.dir = line.direction;
   block.dataset.alignment = line.alignment;
   if (line.isListItem) block.dataset.list = "";
@@ -148,8 +148,10 @@ function showMarker(block: HTMLElement, line: DescribedLine): void {
   for (const [name, value] of Object.entries(markerStyle(line))) block.style.setProperty(name, value);
 }
 
-const lookOfLine = ({ alignment, direction, isListItem, marker, markerMarks }: DescribedLine): string =>
-  isListItem ? `${alignment} ${direction} ${marker} ${lookOf(markerMarks)}` : alignment;
+const lookOfLine = (line: DescribedLine): string => {
+  const look = `${line.alignment} ${line.hasShortWords}`;
+  return line.isListItem ? `${look} ${line.direction} ${line.marker} ${lookOf(line.markerMarks)}` : look;
+};
 
 const lookOf = (marks: RichTextMarks): string =>
   `${marks.bold}${marks.italic}${marks.underline}${marks.strike}${marks.scale}${marks.color}`;

@@ -54,6 +54,8 @@ export interface DescribedLine {
   direction: "auto" | "rtl";
   /** Of its text, in code units, without the line feed. */
   length: number;
+  /** Each of its words surely fits a row. Beside a picture it then goes on below rather than being broken. */
+  hasShortWords: boolean;
   /** It has places of attachments. Those are described by their offsets, which any edit before them moves. */
   hasMedia: boolean;
 }
@@ -110,8 +112,17 @@ export function describeLine(note: PlacedNote, start: number, end: number): Desc
     pieces: runs.flatMap((run) => splitAtMedia(run, placed)),
     direction: isEmptyItem(marker, end - start) && isFromRight(text, Math.max(0, start - 1)) ? "rtl" : "auto",
     length: end - start,
+    hasShortWords: hasShortWords(text.slice(contentStart, end), runs),
     hasMedia: text.slice(start, end).includes(MEDIA_PLACEHOLDER),
   };
+}
+
+/** Of the widest letters, unscaled, a row holds so many. */
+const LETTERS_IN_ROW = 16;
+
+function hasShortWords(text: string, runs: readonly LineMarkRun[]): boolean {
+  const scale = Math.max(1, ...runs.map(({ marks }) => marks.scale ?? 1));
+  return !new RegExp(`[^\\s${MEDIA_PLACEHOLDER}]{${Math.floor(LETTERS_IN_ROW / scale) + 1}}`).test(text);
 }
 
 /** Whether a line of this length is an item in which nothing has been written yet. */

@@ -865,21 +865,38 @@ it("long pins that nobody has looked at yet don't lie on others, whether the boa
   );
   expect(await countCovered()).toBe(0);
 
-  // Out of sight, a long pin ends just above a free place by its estimate.
-  const [first, second] = [createPin("0", long), pins[1]!];
-  const top = 3500 - estimatePinCardSize(first).height - 28;
-  const records = {
-    "nuvrel.pinBoardPositions.v4.123456": { 0: { left: 3512, top }, 1: { left: 4000, top: 4000 } },
-    "nuvrel.pinBoardPositions.v4.123456.manual": true,
-    "nuvrel.pinBoardViewport.v4.123456": { worldX: 700, worldY: 500, zoom: 1 },
+  const openOutOfSight = async (older: NuvrelNote, top: number) => {
+    const newest = createPin("newest", "short", { updatedAt: 9000 });
+    const records = {
+      "nuvrel.pinBoardPositions.v4.123456": {
+        [older.id]: { left: 3512, top },
+        newest: { left: 4000, top: 4000 },
+      },
+      "nuvrel.pinBoardPositions.v4.123456.manual": true,
+      "nuvrel.pinBoardViewport.v4.123456": { worldX: 700, worldY: 500, zoom: 1 },
+    };
+    await page.evaluate((stored) => {
+      localStorage.clear();
+      for (const [key, record] of Object.entries(stored)) localStorage.setItem(key, JSON.stringify(record));
+    }, records);
+    await page.evaluate((opened) => window.board.open(opened), [older, newest]);
   };
-  await page.evaluate((stored) => {
-    localStorage.clear();
-    for (const [key, record] of Object.entries(stored)) localStorage.setItem(key, JSON.stringify(record));
-  }, records);
-  await page.evaluate((opened) => window.board.open(opened), [first, second]);
+  const estimated = estimatePinCardSize(createPin("", long)).height;
+  // By its estimate, it ends just above a free place.
+  await openOutOfSight(createPin("long", long), 3500 - estimated - 28);
   await button("New Pin").click();
   await expect.poll(focused).toBe("Edit saved pin");
   await page.keyboard.type("new");
+  expect(await countCovered()).toBe(0);
+
+  // By that, it has just enough room itself when it comes back.
+  await openOutOfSight(createPin("other", "short"), 4200 - estimated / 2);
+  await page.evaluate(
+    (pin) => void window.board.room.host.archiveDeletedNotes([pin]),
+    createPin("long", long),
+  );
+  await button("History").click();
+  await button("Restore history pin").click();
+  await expect.poll(focused).toBe("Edit saved pin");
   expect(await countCovered()).toBe(0);
 });

@@ -16,7 +16,7 @@ import { CHANGE_TOO_LARGE } from "../../../sync/session/desktopSyncSession.js";
 import { changeDeletedNote } from "../../content/changeDeletedNote.js";
 import { joinChange, type LateChange } from "../../content/noteChanges.js";
 import { NATURAL_CARD, type PinPosition, UNKNOWN_POSITION } from "../geometry/board.js";
-import { estimatePinCardSize, recordPinContentHeight } from "../geometry/cardSize.js";
+import { estimateLargestCardSize, recordPinContentHeight } from "../geometry/cardSize.js";
 import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
 import { SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
@@ -62,7 +62,7 @@ function findPlace(board: Board, note: NuvrelNote): PinPosition {
   const { sizes } = board.getState();
   const others = board.document.pins.filter(({ id }) => id !== note.id);
   const anchor = findNewestPinAnchor(others, board.positions, sizes);
-  return findFreePinSlot(anchor, estimatePinCardSize(note), others, board.positions, sizes);
+  return findFreePinSlot(anchor, estimateLargestCardSize(note), others, board.positions, sizes);
 }
 
 /** Opens a pin where it lies. Where the board is too small to read what one writes, the card comes nearer. */

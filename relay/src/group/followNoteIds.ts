@@ -22,9 +22,9 @@ import type { GroupSyncBridge } from "../model/group.js";
 import type { RelayRoom } from "../model/room.js";
 
 /**
- * When groups join or part, notes get other ids. A client that was writing at that moment goes on under the former ones
- * until it has an answer, and what the room remembers of it has them too. Here all get the present ids, or the same words
- * would be there in several notes.
+ * Notes get other ids when groups join or part, and when somebody saves or deletes one in which others are writing. A client
+ * goes on under the former ones until it has an answer, and what the room remembers of it has them too. Here all get the
+ * present ids, or the same words would be there in several notes.
  */
 export function followNoteIds(
   room: RelayRoom,
@@ -48,7 +48,7 @@ export function followNoteIds(
     },
     last: last && renameSubmission(last, renames),
     moved: renames,
-    joined: new Map([...renames].filter(([id, next]) => room.sharing?.bridge.findNoteId(id) !== next)),
+    joined: new Map([...renames].filter(([id, next]) => findGroupId(room, id) !== next)),
   };
 }
 
@@ -58,16 +58,14 @@ function findMovedNotes(
   { document, baseDocument, deletedPinIds: deleted = [] }: DocumentUpdateMessage,
   last: Submission | undefined,
 ): NoteRenames {
-  const { document: current, documentHistory, deletedPinIds, protectedRestoredPins, sharing } = room;
-  if (!sharing) return NO_RENAMES;
+  const { document: current, documentHistory, deletedPinIds, protectedRestoredPins } = room;
   const startedFrom = documentHistory.get(document.version);
   const documents = [document, baseDocument, last?.document, startedFrom].filter(
     (known) => known !== undefined,
   );
   // What the client means by such an id has been found out before.
   const ownIds = last?.document.version === document.version ? last.renames : NO_RENAMES;
-  const findPresent = (id: string) =>
-    ownIds.has(id) ? id : findPresentId(room, sharing.bridge, id, document.version, last);
+  const findPresent = (id: string) => (ownIds.has(id) ? id : findPresentId(room, id, document.version, last));
   const moved = findRenames(
     [
       ...documents.flatMap((known) => listOtherIds(known, current)),
@@ -95,14 +93,17 @@ function findMovedNotes(
   return new Map([...renames, ...ids.map((id) => [id, savedId] as const)]);
 }
 
+/** A room without a group has given its notes all their ids itself. */
+const findGroupId = ({ sharing }: RelayRoom, id: string): string => sharing?.bridge.findNoteId(id) ?? id;
+
 /** The id that a note of an earlier version has by now, as far as the room or its group knows. */
 function findPresentId(
-  { document, textHistory }: RelayRoom,
-  { findNoteId }: GroupSyncBridge,
+  room: RelayRoom,
   formerId: string,
   version: number,
   last: Submission | undefined,
 ): string {
+  const { document, textHistory } = room;
   const follow = (id: string): string | undefined => {
     const followed = followNote(textHistory, id, version).id;
     return followed !== id && document.pins.some((pin) => pin.id === followed) ? followed : undefined;
@@ -115,7 +116,7 @@ function findPresentId(
   };
   const followed = follow(formerId);
   if (followed) return followed;
-  const known = findNoteId(formerId);
+  const known = findGroupId(room, formerId);
   // Once somebody has saved a pin, thousands come by here. To look through all pins for each of them takes 45 ms.
   if (createNoteFinder(document)(known, 0)) return known;
   // The group's id may be a former one by now, too.

@@ -7,15 +7,13 @@ import {
   type LiveDocument,
   type NoteRenames,
   type NuvrelNote,
-  newNoteIds,
 } from "@vantorel/protocol";
 import type { MergingRoom } from "./submissions.js";
 
 /**
  * The notes that a submission, which started from `base`, calls by another id than the room is going to, be it that this one
  * counts as deleted, or that there is a live note already. The client learns that with the answer. Until then its submission
- * remembers it. When groups join or part, the group gives notes new ids, too, but then whatever was said of a former id holds
- * for the new one: `followNoteIds` sees to that first.
+ * remembers it. Ids that notes have got before are none of that: `followNoteIds` sees to them first.
  */
 export const findNoteRenames = (
   room: MergingRoom,
@@ -47,24 +45,6 @@ function findSameLiveNote(
     base.live.id === theirs &&
     (!hasNuvrelNoteContent(base.live) || isCleared(autoDeletedNotes, theirs) || isContinued());
   return new Map(isNew || isGone ? [[theirs, ours]] : []);
-}
-
-/**
- * A client that hears that its live note was cleared, and saves what it has written since, does so under the next id. That
- * follows from the one in the document that it `sent`, whatever its group calls the note by now: `liveId`. So its next
- * submission may mean the same note by either, unless there is a note of that next id already.
- */
-export function followNextId(
-  renames: NoteRenames,
-  sent: LiveDocument,
-  liveId: string,
-  current: LiveDocument,
-): NoteRenames {
-  const present = renames.get(liveId);
-  if (present === undefined) return renames;
-  const next = newNoteIds(sent.live.id).next().value;
-  const isTaken = [current, sent].some((document) => findNote(document, next));
-  return isTaken ? renames : new Map([...renames, [next, present]]);
 }
 
 /**

@@ -6,7 +6,6 @@ import {
   type RelayMessage,
 } from "@vantorel/protocol";
 import { followNoteIds } from "../group/followNoteIds.js";
-import { followNextId } from "../merging/noteRenames.js";
 import { BOARD_IS_FULL, reduceDocumentUpdate } from "../merging/reduceDocumentUpdate.js";
 import { isOvertaken, type Submission } from "../merging/submissions.js";
 import type { ClientSubmission, RelayRoom, RoomConnection } from "../model/room.js";
@@ -53,9 +52,7 @@ export function updateDocument(
   const hasNewHistory = autoDeletedNotes !== room.autoDeletedNotes;
 
   if (isTooLarge(room, document)) return BOARD_IS_FULL;
-  const sent = received.document;
-  const renames = followNextId(update.submission.renames, sent, input.message.document.live.id, document);
-  rememberSubmission(room, sender, { ...update.submission, renames, sent });
+  rememberSubmission(room, sender, { ...update.submission, sent: received.document });
   const history = hasNewHistory && replaceHistory(room, autoDeletedNotes);
   changeRoom(relay, room, { document, deletedPinIds, protectedRestoredPins, ...history }, update.texts);
 

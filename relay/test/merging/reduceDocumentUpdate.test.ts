@@ -12,7 +12,7 @@ import {
 } from "@vantorel/protocol";
 import { expect, test } from "vitest";
 import { asset } from "../../../packages/protocol/test/note/samples.js";
-import { followNextId } from "../../src/merging/noteRenames.js";
+import { followNoteIds } from "../../src/group/followNoteIds.js";
 import {
   BOARD_IS_FULL,
   type DocumentUpdate,
@@ -29,6 +29,7 @@ import {
   nameAuthor,
   nameWhole,
 } from "../../src/merging/textHistory.js";
+import type { RelayRoom } from "../../src/model/room.js";
 import { createRoom } from "../../src/rooms/createRoom.js";
 
 const NOW = 2_000_000;
@@ -954,17 +955,10 @@ test("whoever writes on in a live note that the timer has cleared does so in the
     [],
   ]);
   // The client hears that its note was cleared and saves it under another id, which doesn't make it another note.
-  const saved = note(
-    findNewNoteId("first", () => true),
-    "Milk, br",
-  );
-  const { renames } = three.submission;
-  const known = followNextId(renames, documentOf(note("first")), "first", three.document);
-  const four = accept(
-    commit(clearedAgain, three),
-    { document: documentOf(note("fourth"), [saved]) },
-    { ...three.submission, renames: known },
-  );
+  const saved = note(newNoteIds("first").next().value, "Milk, br");
+  const message = { document: documentOf(note("fourth"), [saved]) } as DocumentUpdateMessage;
+  const input = followNoteIds(commit(clearedAgain, three) as RelayRoom, message, three.submission);
+  const four = accept(input.room, input.message, input.last);
   expect(four.document.pins.map(({ id, text }) => [id, text])).toEqual([["third", "Milk, br"]]);
 });
 

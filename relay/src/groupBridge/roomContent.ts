@@ -4,8 +4,6 @@ import {
   createComparingBudget,
   createNoteFinder,
   deepEqualSameKeys,
-  findNewNoteId,
-  findNote,
   findRenames,
   hasNuvrelNoteContent,
   haveCommonLetters,
@@ -31,7 +29,7 @@ import {
   mapGroupDocumentImportedId,
 } from "@vantorel/protocol/group";
 import { type JoinTexts, joinContinuedNotes } from "../merging/continuedNotes.js";
-import { isCleared, isUnread } from "../merging/noteRenames.js";
+import { findUnreadNotes } from "../merging/noteRenames.js";
 import { hasSameText, haveOwnNames } from "../merging/textHistory.js";
 import type { GroupRoom } from "../model/group.js";
 import { joinHistories } from "./leftOut.js";
@@ -78,16 +76,15 @@ export function joinRoomContent(
 ): RoomContent | null {
   const shared = shareLiveNote(shown, changed, origin);
   const deletedPinIds = new Set([...shown.deletedPinIds, ...changed.deletedPinIds]);
-  const unread = shared.base ? findUnreadNotes([shared.room, shown], shared.base, deletedPinIds) : [];
-  // What the timer has cleared is in the history.
-  const cleared = unread.filter(({ id }) => isCleared([...shown.history, ...changed.history], id));
-  const kept = unread.filter((note) => !cleared.includes(note)).map(({ id }) => id);
-  // Where one side has both already, these are two notes.
-  const haveMet = (id: string, next: string) =>
-    [shared.room, shown].some(({ document }) => findNote(document, id) && findNote(document, next));
-  const renames = findRenames(kept, (id) =>
-    findNewNoteId(id, (next) => !deletedPinIds.has(next) && !haveMet(id, next)),
-  );
+  // Either side may have deleted something without having seen all of it.
+  const known = {
+    autoDeletedNotes: [...shown.history, ...changed.history],
+    deletedPinIds: new Set<string>(),
+    protectedRestoredPins: new Map<string, number>(),
+  };
+  const findUnread = ({ document: own }: RoomContent, { document: other }: RoomContent) =>
+    shared.base ? findUnreadNotes(known, own, other, shared.base.document, deletedPinIds) : [];
+  const renames = new Map([...findUnread(shared.room, shown), ...findUnread(shown, shared.room)]);
   const [group, room] = [renameSide(shown, renames), renameSide(shared.room, renames)];
   const base = shared.base && renameSide(shared.base, renames);
   const current = applyPinTombstones(group.document, deletedPinIds);
@@ -126,7 +123,6 @@ export function joinRoomContent(
     version: Math.max(group.document.version, room.document.version),
   };
   if (!isValidLiveDocument(document)) return null;
-  homeless.push(...cleared.filter(({ id }) => !findNote(document, id)));
 
   const history = joinHistories(group.history, base?.history ?? [], room.history);
   return {
@@ -150,19 +146,6 @@ function lettersOf({ live, pins }: LiveDocument, { document, letters }: RoomCont
     const [known, own] = [find(note.id, place), letters?.get(note.id)];
     return known && own && hasSameText(known, note) ? [[note.id, own]] : [];
   });
-}
-
-/** The notes in which one side has written, and which the other one has deleted without having seen that. */
-function findUnreadNotes(
-  sides: readonly RoomContent[],
-  { document: base }: RoomContent,
-  deletedPinIds: ReadonlySet<string>,
-): NuvrelNote[] {
-  const history = sides.flatMap((side) => side.history);
-  return sides
-    .flatMap(({ document: { live, pins } }) => [live, ...pins])
-    .filter(({ id }) => deletedPinIds.has(id))
-    .filter((note) => isUnread(note, findNote(base, note.id), history));
 }
 
 /**

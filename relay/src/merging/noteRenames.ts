@@ -90,18 +90,20 @@ function findReusedIds(
 }
 
 /** Whether a deleted note has something that whoever deleted it hadn't seen, and that the history lacks. */
-export const isUnread = (
-  note: NuvrelNote,
-  seen: NuvrelNote | undefined,
-  history: readonly AutoDeletedNote[],
-) => addsContent(note, [seen, ...findArchived(history, note.id)]);
+const isUnread = (note: NuvrelNote, seen: NuvrelNote | undefined, history: readonly AutoDeletedNote[]) =>
+  addsContent(note, [seen, ...findArchived(history, note.id)]);
 
 /**
- * The room's notes that a submission deletes, though others have written in them what its author hasn't seen. They stay, under the
- * next id: their own counts as deleted. A restored pin is deleted by its entry in the history, whoever submits something next.
+ * The notes of one document that another one, which started from `base`, deletes, though others have written in them what its author
+ * hasn't seen. They stay, under the next id: their own counts as deleted. A restored pin is deleted by its entry in the history, whoever
+ * submits something next.
  */
 export function findUnreadNotes(
-  { autoDeletedNotes, protectedRestoredPins, deletedPinIds: deletedBefore }: MergingRoom,
+  {
+    autoDeletedNotes,
+    protectedRestoredPins,
+    deletedPinIds: deletedBefore,
+  }: Pick<MergingRoom, "autoDeletedNotes" | "protectedRestoredPins" | "deletedPinIds">,
   current: LiveDocument,
   incoming: LiveDocument,
   base: LiveDocument,
@@ -117,8 +119,8 @@ export function findUnreadNotes(
     // Who has never seen it calls another note by that id, unless it is deleted already.
     return (seen || !deletedBefore.has(note.id)) && isUnread(note, seen, autoDeletedNotes);
   });
-  // The room may have kept an earlier one in that way, and goes on with both.
-  const isFree = (id: string) => !deletedPinIds.has(id) && !findNote(incoming, id) && !findNote(current, id);
+  // An earlier one may have been kept in that way: both go on.
+  const isFree = (id: string) => !deletedPinIds.has(id) && !findNote(current, id);
   return new Map(unread.map(({ id }) => [id, findNewNoteId(id, isFree)]));
 }
 

@@ -569,6 +569,23 @@ test("pins that arrive get a free place near the newest one and are shown, unles
   expect(board.viewport.view).toEqual(view);
 });
 
+test("who sees no pin is led to those that come, also to known ones and past those that the filter hides", () => {
+  const { board, receive } = open("a", "b");
+  const isSeen = (id: string) => board.viewport.shows(cardOf(board, board.findPin(id)!));
+  board.isInUse = () => true;
+  const { pins } = board.document;
+  receive(() => []);
+  board.viewport.scrollTo(500, 500);
+  receive(() => pins);
+  expect(isSeen("id of a")).toBe(true);
+
+  board.change({ filter: ["blue"] });
+  board.viewport.zoomToTarget({ centerX: 1000, centerY: 1000, zoom: 1 });
+  board.change({ positions: new Map(board.positions).set("id of a", { left: 900, top: 900 }) });
+  receive((others) => [...others, createPin("blue", "blue", { updatedAt: 500, color: "blue" })]);
+  expect(isSeen("blue")).toBe(true);
+});
+
 test("whatever shows a long pin shows its beginning, to be read, and leaves the others near; one button shows all, and none as a speck", () => {
   const long = createPin("long", "line\n".repeat(3000), { updatedAt: 5000 });
   const { board, room, follow, receive } = open(...Array.from({ length: 30 }, (_, index) => `pin ${index}`));

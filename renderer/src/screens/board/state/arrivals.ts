@@ -1,3 +1,4 @@
+import type { NuvrelNote } from "@vantorel/protocol";
 import { arrangePinsToFit, layoutPinsInRows } from "../geometry/arrange.js";
 import { PIN_BOARD_CENTRE, PIN_BOARD_SIZE } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
@@ -23,12 +24,28 @@ export function placeArrivedPins(board: Board): void {
   const isFirst = !board.hasSeenFirstSync;
   board.hasSeenFirstSync = true;
   if (isFirst && !isManual) return;
-  const arrived = document.pins.filter(({ id }) => !known.has(id) && !positions.has(id));
+  const arrived = document.pins.filter(({ id }) => !known.has(id));
   if (arrived.length === 0) return;
+  const isNew = ({ id }: NuvrelNote) => !known.has(id) && !positions.has(id);
+  givePlaces(board, arrived.filter(isNew));
 
+  const pins = board.visiblePins;
+  const seesPins = pins.some((pin) => !isNew(pin) && board.viewport.shows(cardOf(board, pin)));
+  const isAtWork = selection.length > 0 || panel === "search" || (board.isInUse() && seesPins && !isFirst);
+  // Others may bring pins back that have a place here: they lie where they were, which may be out of sight.
+  const newest = findNewestPin(pins.filter((pin) => (seesPins ? isNew(pin) : !known.has(pin.id))));
+  if (newest && !isAtWork) lookAtCard(board, cardOf(board, newest));
+}
+
+/** The pins lie near the newest of the others, on top of all. */
+function givePlaces(board: Board, arrived: readonly NuvrelNote[]): void {
+  if (arrived.length === 0) return;
+  const { document, order } = board;
+  const { positions, isManual } = board.getState();
   board.measureLongPins(isManual ? arrived : document.pins);
   const { sizes } = board.getState();
-  const others = document.pins.filter((pin) => !arrived.includes(pin));
+  const ids = new Set(arrived.map(({ id }) => id));
+  const others = document.pins.filter(({ id }) => !ids.has(id));
   const rows = layoutPinsInRows(others, sizes, PIN_BOARD_SIZE, PIN_BOARD_SIZE);
   const placed = new Map([...rows, ...positions]);
   const anchor =
@@ -37,15 +54,11 @@ export function placeArrivedPins(board: Board): void {
       : { x: PIN_BOARD_CENTRE, y: PIN_BOARD_CENTRE };
   const findSlot = createSlotFinder(anchor, others, placed, sizes);
   for (const pin of arrived.toReversed()) placed.set(pin.id, findSlot(resolvePinCardSize(pin, sizes)));
-  const order = [
-    ...board.order.filter((id) => known.has(id) || positions.has(id)),
-    ...arrived.map(({ id }) => id),
-  ];
-  board.change({ positions: placed, order, isManual: true });
-  const newest = findNewestPin(arrived.filter((pin) => board.visiblePins.includes(pin)));
-  const seesPins = others.some((pin) => board.viewport.shows(cardOf(board, pin)));
-  const isAtWork = selection.length > 0 || panel === "search" || (board.isInUse() && seesPins && !isFirst);
-  if (newest && !isAtWork) lookAtCard(board, cardOf(board, newest));
+  board.change({
+    positions: placed,
+    order: [...order.filter((id) => !ids.has(id)), ...ids],
+    isManual: true,
+  });
 }
 
 /**

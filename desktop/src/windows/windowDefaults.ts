@@ -1,13 +1,13 @@
 import type { Rect } from "@vantorel/shell";
 
 /** The live-note window without extension: a surface of 424 × 425 px between title bar, header and toolbar. */
-export const BASE_WINDOW_WIDTH = 484;
+const BASE_WINDOW_WIDTH = 484;
 export const BASE_WINDOW_HEIGHT = 638;
 export const BASE_WINDOW_SIZE: Size = { width: BASE_WINDOW_WIDTH, height: BASE_WINDOW_HEIGHT };
 export const BASE_WINDOW_ASPECT = BASE_WINDOW_WIDTH / BASE_WINDOW_HEIGHT;
 
-export const MIN_PIN_BOARD_WIDTH = 720;
-export const MIN_PIN_BOARD_HEIGHT = 520;
+const MIN_PIN_BOARD_WIDTH = 720;
+const MIN_PIN_BOARD_HEIGHT = 520;
 export const MIN_PIN_BOARD_SIZE: Size = { width: MIN_PIN_BOARD_WIDTH, height: MIN_PIN_BOARD_HEIGHT };
 const PIN_BOARD_SHARE = 0.7; // of the work area, in both directions
 

@@ -71,17 +71,11 @@ export function computeBoardWorldGeometry(
 }
 
 /** Where to look to see all of a rectangle. It is never shown larger than life. */
-export function fitRectInViewport(
-  { left, top, right, bottom }: BoardRect,
-  viewportWidth: number,
-  viewportHeight: number,
-  paddingX: number,
-  paddingY: number,
-): { centerX: number; centerY: number; zoom: number } {
+function fitRectInViewport({ left, top, right, bottom }: BoardRect, viewport: Size) {
   const width = Math.max(1, right - left);
   const height = Math.max(1, bottom - top);
-  const zoomX = Math.max(1, viewportWidth - 2 * paddingX) / width;
-  const zoomY = Math.max(1, viewportHeight - 2 * paddingY) / height;
+  const zoomX = Math.max(1, viewport.width - 2 * PIN_FIT_PADDING_X) / width;
+  const zoomY = Math.max(1, viewport.height - 2 * PIN_FIT_PADDING_Y) / height;
   const zoom = Math.max(PIN_BOARD_MIN_ZOOM, Math.min(1, zoomX, zoomY));
   return { centerX: left + width / 2, centerY: top + height / 2, zoom };
 }
@@ -96,10 +90,9 @@ export interface PinsExtent extends BoardRect {
 const SPECKS_FACTOR = 2;
 
 /** Where to look to see all pins: as a whole, or only the beginning of long ones where these would make all others specks. */
-export function fitPinsInViewport(pins: PinsExtent, { width, height }: Size) {
-  const fit = (bottom: number) =>
-    fitRectInViewport({ ...pins, bottom }, width, height, PIN_FIT_PADDING_X, PIN_FIT_PADDING_Y);
-  const [whole, beginnings] = [fit(pins.bottom), fit(pins.beginningsBottom)];
+export function fitPinsInViewport(pins: PinsExtent, viewport: Size) {
+  const whole = fitRectInViewport(pins, viewport);
+  const beginnings = fitRectInViewport({ ...pins, bottom: pins.beginningsBottom }, viewport);
   return beginnings.zoom > SPECKS_FACTOR * whole.zoom ? beginnings : whole;
 }
 

@@ -649,6 +649,24 @@ it("who deletes more pins at once than the history keeps is asked first", async 
   await expect.poll(texts).toHaveLength(11);
 });
 
+it("who deletes all pins is told how many go, also those that the filter hides", async () => {
+  const pins = (["green", "green", "blue"] as const).map((color, id) => createPin(`${id}`, color, { color }));
+  await page.evaluate((opened) => window.board.open(opened), pins);
+  const readQuestion = async () => {
+    await button("More options").click();
+    await button("Delete all pins").click();
+    const question = await page.getByRole("dialog").innerText();
+    await button("Cancel").click();
+    return question;
+  };
+  expect(await readQuestion()).toContain("Those are 3 pins.");
+  await button("More options").click();
+  await page.getByText("Filter by colour").click();
+  await button("Show Green pins").click();
+  await page.keyboard.press("Escape");
+  expect(await readQuestion()).toContain("Those are 3 pins, 1 of which the filter hides.");
+});
+
 it("a filter is seen as long as it hides pins, and ends with a press", async () => {
   await button("More options").click();
   await page.getByText("Filter by colour").click();

@@ -3,9 +3,18 @@ import { Button } from "../../../controls/Button.js";
 import { Dialog } from "../../../controls/Dialog.js";
 import { TrashIcon } from "../../../editors/icons/icons.js";
 import { useBoardScreen } from "../BoardContext.js";
+import type { Board } from "../state/Board.js";
 import type { BoardState } from "../state/boardState.js";
 import { clearPinBoard, deletePins } from "../state/pinActions.js";
 import styles from "./panels.module.css";
+
+/** How many pins go, as one may see only some of them. */
+function describeAll({ document, visiblePins }: Board): string {
+  const count = document.pins.length;
+  const hidden = count - visiblePins.length;
+  const all = count === 1 ? "That is 1 pin" : `Those are ${count} pins`;
+  return hidden > 0 ? `${all}, ${hidden} of which the filter hides.` : `${all}.`;
+}
 
 /** Asks before more pins go at once than the history keeps: all, or those that are selected. */
 export function DeletionDialog({ panel, selection }: BoardState) {
@@ -25,6 +34,7 @@ export function DeletionDialog({ panel, selection }: BoardState) {
       onClose={close}
     >
       {isClearing && <p>All saved Pins will be deleted permanently.</p>}
+      {isClearing && <p>{describeAll(board)}</p>}
       <p>The history keeps up to {MAX_AUTO_DELETED_NOTES} of them.</p>
       <div className={styles.deletionActions}>
         <Button onClick={close}>Cancel</Button>

@@ -28,6 +28,7 @@ import { lineStartAt, paragraphAt } from "./model/lines.js";
 import { placeSelection, stretchOverMarkers, stretchToMark } from "./model/listItems.js";
 import { replaceLineStarts } from "./model/replaceLineStarts.js";
 import { replaceText } from "./model/replaceText.js";
+import { isInkOf } from "./textColors.js";
 import { setImageWidth } from "./view/imageWidth.js";
 import { findMediaAtom, RESIZE_PREVIEW_ATTRIBUTE } from "./view/mediaAtom.js";
 
@@ -60,8 +61,10 @@ export class EditorCommands {
   setColor(wanted: string | null): void {
     const { core } = this;
     core.settleSelection();
-    // A colour that no device accepts would make the whole note unacceptable.
-    const color = isValidStyleColor(wanted) ? wanted : null;
+    // A colour that no device accepts would make the whole note unacceptable. The paper's own ink leads back to text
+    // without a colour, which shows on any paper.
+    const isColor = isValidStyleColor(wanted) && !isInkOf(core.region().element, wanted);
+    const color = isColor ? wanted : null;
     if (isCaret(core.selection)) this.#chooseMarks({ color });
     else this.#mark((text, richText, stretch) => setRichTextColor(text, richText, stretch, color));
     this.#focus();

@@ -20,6 +20,10 @@ const propertyOf = (color: string): string => `--text-${color.slice(1).toUpperCa
 export const shownTextColor = (color: string): string =>
   /^#[0-9a-f]{6}$/i.test(color) ? `var(${propertyOf(color)}, ${color})` : color;
 
+/** Whether an element's text has that colour of the palette without any mark. */
+export const isInkOf = (element: Element, color: string): boolean =>
+  getComputedStyle(element).color === `rgb(${channelsOf(color).join(", ")})`;
+
 /** For a paper: the colours that would vanish on it, each half way to the paper's own ink. */
 export const textColorsOn = (paper: NoteColor, ink: string): CSSProperties =>
   Object.fromEntries(
@@ -34,9 +38,12 @@ function contrast(one: string, other: string): number {
   return (lighter! + 0.05) / (darker! + 0.05);
 }
 
+const channelsOf = (color: string): number[] =>
+  [1, 3, 5].map((at) => Number.parseInt(color.slice(at, at + 2), 16));
+
 function luminance(color: string): number {
-  const [red, green, blue] = [1, 3, 5].map((at) => {
-    const value = Number.parseInt(color.slice(at, at + 2), 16) / 255;
+  const [red, green, blue] = channelsOf(color).map((channel) => {
+    const value = channel / 255;
     return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
   });
   return 0.2126 * red! + 0.7152 * green! + 0.0722 * blue!;

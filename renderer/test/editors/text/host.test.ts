@@ -330,6 +330,9 @@ describe("the formatting toolbar", () => {
       { start: 4, end: 7, marks: { bold: true, color: "#FFE566" } },
     ]);
     expect([await isPressed("Bold"), await isPressed("Text colour")]).toEqual(["true", "true"]);
+    await button("Text colour").click();
+    await page.getByRole("option", { name: "White", exact: true }).click(); // as all text on this paper
+    expect((await note()).richText?.ranges).toEqual([{ start: 4, end: 7, marks: { bold: true } }]);
     // A key that finds nothing to delete leaves nothing behind.
     await page.keyboard.press("Home");
     await page.keyboard.press("Backspace");

@@ -122,7 +122,10 @@ const LETTERS_IN_ROW = 16;
 
 function hasShortWords(text: string, runs: readonly LineMarkRun[]): boolean {
   const scale = Math.max(1, ...runs.map(({ marks }) => marks.scale ?? 1));
-  return !new RegExp(`[^\\s${MEDIA_PLACEHOLDER}]{${Math.floor(LETTERS_IN_ROW / scale) + 1}}`).test(text);
+  const longest = Math.floor(LETTERS_IN_ROW / scale);
+  const space = `\\s${MEDIA_PLACEHOLDER}`;
+  // From one space to the next: a search at every letter takes four times as long.
+  return !new RegExp(`(?:^|[${space}])[^${space}]{${longest + 1}}`).test(text);
 }
 
 /** Whether a line of this length is an item in which nothing has been written yet. */

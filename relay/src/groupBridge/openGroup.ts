@@ -33,12 +33,12 @@ export function openGroup(context: BridgeContext, { checkpoint, journal }: Store
   const onError = whileOpen(callbacks.onError);
 
   const peers = new GroupPeers(() => read().view.group.members, callbacks.onPeers);
-  const { told: toldDocument, ...opened } = checkpoint;
+  const { told: _, ...opened } = checkpoint;
   const persist = (state: GroupSyncState, told?: GroupSyncState, isFromRoom?: boolean) =>
     files.follow({ ...opened, state, ...(told && { told: told.document }) }, isFromRoom);
   const node = new GroupSyncNode({
     initialState: checkpoint.state,
-    toldDocument,
+    told: checkpoint.told,
     localDeviceId,
     createId: createFreshId,
     now,

@@ -40,7 +40,7 @@ export class GroupReplicaChannel<State> {
    * others may have that too.
    */
   release(): State {
-    this.#channel.initial = undefined;
+    this.#channel.told = undefined;
     return this.safe;
   }
 

@@ -58,8 +58,8 @@ type PersistState = Persist<GroupSyncState>;
 export interface GroupSyncNodeOptions {
   /** Stored already. */
   readonly initialState: GroupSyncState;
-  /** What others have had of its notes, where they were changed before any of them was heard. */
-  readonly toldDocument?: GroupDocumentReplicaState | undefined;
+  /** The notes as others have had them, where an earlier start changed them before any of them was heard. */
+  readonly told?: GroupDocumentReplicaState | undefined;
   readonly localDeviceId: string;
   readonly createId: () => string;
   readonly persist: PersistState;
@@ -113,7 +113,7 @@ export class GroupSyncNode {
 
   constructor(options: GroupSyncNodeOptions) {
     this.#options = options;
-    const { createId, now, toldDocument } = options;
+    const { createId, now, told } = options;
     const initialState = normalizeGroupSyncStateMappings(options.initialState);
     const { control, document } = initialState;
     const hasOthers = activeMembers(control).some(
@@ -121,13 +121,12 @@ export class GroupSyncNode {
     );
     this.#channel = new GroupReplicaChannel<GroupSyncState>({
       initialState,
-      toldState:
-        toldDocument?.groupId === document.groupId ? { ...initialState, document: toldDocument } : undefined,
+      told: told?.groupId === document.groupId ? { ...initialState, document: told } : undefined,
       maxMessageBytes: MAX_GROUP_SYNC_STATE_BYTES,
       createId,
       now,
       validate: isGroupSyncState,
-      hear: hasOthers ? (current, initial, offered) => this.#hear(current, initial, offered) : undefined,
+      hear: hasOthers ? (...states) => this.#hear(...states) : undefined,
       merge: (current, offered, carrier) =>
         isGroupSyncStateWrittenOn(current, offered, carrier)
           ? offered
@@ -359,25 +358,25 @@ export class GroupSyncNode {
   }
 
   /**
-   * Where another computer knows more writes of this one than this one did when it started, its files are from a backup. What it has
-   * written since has the numbers of those that were lost: it is written anew, under another name.
+   * Where another computer knows more writes of this one than it can have been told, the files here are from a backup. What was written
+   * since has the numbers of those that were lost: it is written anew, under another name.
    */
-  #hear(current: GroupSyncState, initial: GroupSyncState, offered: GroupSyncState): GroupSyncState {
+  #hear(current: GroupSyncState, told: GroupSyncState, offered: GroupSyncState): GroupSyncState {
     const member = findActiveMember(current, ({ deviceId }) => deviceId === this.#options.localDeviceId);
     const hasLost =
       member &&
       Object.entries(offered.document.clock).some(
         ([actor, count]) =>
-          count > (entryOf(initial.document.clock, actor) ?? 0) && isNameOf(offered, member, actor),
+          count > (entryOf(told.document.clock, actor) ?? 0) && isNameOf(offered, member, actor),
       );
-    if (!hasLost || current.document === initial.document) return current;
-    const before = readView(initial.document);
+    if (!hasLost || current.document === told.document) return current;
+    const before = readView(told.document);
     const { document: after, history, deletedPinIds } = readView(current.document);
-    const observed = { document: initial.document, history: before.history };
-    const letters = this.readLetters(initial.document);
+    const observed = { document: told.document, history: before.history };
+    const letters = this.readLetters(told.document);
     const edit = { before: before.document, after, history, deletedPinIds, observed, letters };
     const actorId = `${groupSyncDocumentActor(member)}:${this.#now()}`;
-    return this.#edit({ ...current, document: initial.document }, edit, actorId);
+    return this.#edit({ ...current, document: told.document }, edit, actorId);
   }
 
   #now(): number {

@@ -19,17 +19,17 @@ export type Persist<State> = (state: State, told?: State) => void | Promise<void
 export interface GroupReplicaChannelOptions<State> {
   /** Stored already. */
   readonly initialState: State;
-  /** What others have had of it, where it was changed before any of them was heard. */
-  readonly toldState?: State | undefined;
+  /** What others have had of it, where an earlier start changed it before any of them was heard. */
+  readonly told?: State | undefined;
   readonly createId: () => string;
   readonly validate: (state: unknown) => boolean;
   /** The current state with what a peer offers. */
   readonly merge: (current: State, offered: State, carrier: GroupSyncCarrier) => State | Promise<State>;
   /**
    * A computer that has lost changes, as with files from a backup, learns of them from the first peer that tells what it has: until then,
-   * others get its initial state. Answers with what they may have now in place of the current one.
+   * others get what they have been told already. Answers with what they may have now in place of the current state.
    */
-  readonly hear?: ((current: State, initial: State, offered: State) => State) | undefined;
+  readonly hear?: ((current: State, told: State, offered: State) => State) | undefined;
   readonly persist: Persist<State>;
   /** Resolves when a power cut can't take what is stored by now; undefined when it can't already. */
   readonly whenSafe?: () => Promise<void> | undefined;
@@ -57,7 +57,7 @@ export interface ChannelState<State> {
   /** The newest state that a power cut can't take back. */
   safe: Revision<State>;
   /** What others get in its place until one of them has told what it has. */
-  initial: Revision<State> | undefined;
+  told: Revision<State> | undefined;
   isClosed: boolean;
   readonly queue: SerialQueue;
   readonly peers: Set<ChannelPeer>;
@@ -70,16 +70,16 @@ export interface ChannelState<State> {
 export function createChannelState<State>(options: GroupReplicaChannelOptions<State>): ChannelState<State> {
   if (!options.validate(options.initialState)) throw new Error("Invalid group journal.");
   const hold = (value: State) => new HeldState<State>(JSON.parse(JSON.stringify(value)));
-  const { hear, initialState, toldState, validate } = options;
+  const { hear, initialState, validate } = options;
   const state = hold(initialState);
-  const told = toldState && validate(toldState) ? hold(toldState) : state;
+  const told = options.told && validate(options.told) ? hold(options.told) : state;
   const revision = told === state ? 0 : 1;
   return {
     options,
     state,
     revision,
     safe: { state, revision },
-    initial: hear && { state: told, revision: 0 },
+    told: hear && { state: told, revision: 0 },
     isClosed: false,
     queue: new SerialQueue(),
     peers: new Set(),
@@ -88,8 +88,7 @@ export function createChannelState<State>(options: GroupReplicaChannelOptions<St
 }
 
 /** The newest state that others may have. */
-export const findOffered = <State>({ initial, safe }: ChannelState<State>): Revision<State> =>
-  initial ?? safe;
+export const findOffered = <State>({ told, safe }: ChannelState<State>): Revision<State> => told ?? safe;
 
 /** The way from one state to another, or null when the whole state has to be sent. */
 export function findDelta(

@@ -37,7 +37,7 @@ export async function commit<State>(
   if (!known) findDelta(channel, channel.state, state);
   const isSame = state.isSameAs(channel.state);
   recordCommit(channel, next, { source, state, isSame, offered: offer?.state });
-  const told = channel.initial?.state.value;
+  const told = channel.told?.state.value;
   if (isSame) {
     if (persist) await persist(state.value, told);
     if (offer) rememberOfferedState(channel, offer);
@@ -64,21 +64,21 @@ export async function commit<State>(
 
 /** The first peer has told what it has: from now on, others may have what this computer has changed since it started. */
 export async function hear<State>(channel: ChannelState<State>, offered: State): Promise<void> {
-  const { initial, options, revision, state } = channel;
-  if (!initial) return;
-  const next = options.hear!(state.value, initial.state.value, offered);
+  const { told, options, revision, state } = channel;
+  if (!told) return;
+  const next = options.hear!(state.value, told.state.value, offered);
   const isSound = next === state.value;
   // Nobody gets the changes as they were before.
-  if (!isSound) channel.safe = { ...initial, revision };
+  if (!isSound) channel.safe = { ...told, revision };
   // The next start must know that others may have them.
   const persist = (value: State) => options.persist(value);
   try {
-    if (state !== initial.state) await commit(channel, next, { source: "local", persist });
+    if (state !== told.state) await commit(channel, next, { source: "local", persist });
   } catch (error) {
     if (!isSound) throw error;
     return; // They wait for the disk, but are heard.
   }
-  channel.initial = undefined;
+  channel.told = undefined;
   offerToAll(channel);
 }
 

@@ -124,9 +124,10 @@ test("a picture and a large file reach a phone whole, though the connection is c
   // Refused with one sentence: it stays here, marked, and nothing of it lies anywhere else.
   const room = (await window.evaluate("localStorage.getItem('nuvrel.desktopPairingCode')")) as string;
   const stored = await readdir(join(folder.path, "data/assets", room));
-  await window.evaluate(paste([["fake.png", "image/png", "new Blob(['no picture'])"]]));
+  const huge = "new Blob(['GIF89a', new Uint8Array(4).fill(255)])";
+  await window.evaluate(paste([["huge.gif", "image/gif", huge]]));
   await until(() => window.evaluate("document.querySelector('[data-unshared]')?.title")).toBe(
-    "Other devices can’t get this. Image bytes do not identify a supported raster image.",
+    "Other devices can’t get this. Image dimensions exceed the safe rendering limit.",
   );
   expect(await window.evaluate("document.body.textContent")).toContain(
     "Couldn’t attach this file. Try again.",

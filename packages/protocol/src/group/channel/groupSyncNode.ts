@@ -48,10 +48,14 @@ import {
   keepUnseenNotes,
 } from "./texts/keepNotes.js";
 import { joinWrittenTexts, keepUnreadTexts } from "./texts/keepTexts.js";
+import { findMixedNumbers, type MixedNumbers, separateNumbers } from "./texts/separateNumbers.js";
 
 /** Nothing that people have to read: it comes about by itself. */
 const WAITS_FOR_ROOM = "waits for room in the group";
 const ENROLLMENT_CHANGED = "This pending group enrollment was removed or changed. Scan a fresh pairing code.";
+
+/** Who hears only after that what another has written was away. Until then both see each other's letters, and know what they do. */
+const MAX_DELAY_MS = 5000;
 
 type PersistState = Persist<GroupSyncState>;
 
@@ -110,6 +114,8 @@ export class GroupSyncNode {
   readonly #channel: GroupReplicaChannel<GroupSyncState>;
   readonly #clocks = new PeerClocks();
   #controlCommitHandler: PersistState | undefined;
+  /** By note id, until the next refresh: somebody may be about to put them right. */
+  readonly #mixedNumbers = new Map<string, MixedNumbers>();
 
   constructor(options: GroupSyncNodeOptions) {
     this.#options = options;
@@ -211,6 +217,12 @@ export class GroupSyncNode {
   /** To be called every few seconds. */
   refresh(): void {
     this.#channel.refresh();
+    if (this.#mixedNumbers.size === 0) return;
+    const { document, history, deletedPinIds } = this.sharedView;
+    const separated = separateNumbers(document, this.#mixedNumbers);
+    this.#mixedNumbers.clear();
+    // Where there is no space, they stay as they are.
+    this.updateDocument(document, separated, history, deletedPinIds).catch(() => {});
   }
 
   drain(): Promise<void> {
@@ -437,7 +449,12 @@ export class GroupSyncNode {
       keepSavedNotes(writer, sides[1], sides[0]);
       // Not in the proposal: other versions work that out too, and must come to the same.
       if (current.document.groupId !== groupId) writer.fillLiveNote(sides[0], sides[1].clock);
-      joinWrittenTexts(writer);
+      const { notes } = writer.document;
+      for (const [id, { joined }] of joinWrittenTexts(writer)) {
+        if (this.#now() - notes[id]!.updatedAt < MAX_DELAY_MS) continue;
+        const mixed = findMixedNumbers(writer.actor, notes[id]!, joined);
+        if (mixed.size > 0) this.#mixedNumbers.set(id, mixed);
+      }
       joinContinuedNotes(writer, sides);
       keepUnseenNotes(writer, unmoved);
       // Only now: what goes here is in another pin, and nobody has deleted it.

@@ -1,3 +1,4 @@
+import { ManualClock } from "@vantorel/testing";
 import { expect, test } from "vitest";
 import { createAutoDeleteEntryId } from "../../../src/document/autoClear.js";
 import { createManualDeleteHistoryEntry } from "../../../src/document/history.js";
@@ -126,6 +127,38 @@ test.each([
     joined.some((words) => one.text.includes(words)),
     one.text,
   ).toBe(true);
+});
+
+test.each([
+  ["1200 in all", ["100", "10", "130", "1350"], ["120", "1250"], "1250 1350 in all"],
+  ["1,200 in all", ["1,20", "1,250"], ["1,00", "1,300"], "1,250 1,300 in all"],
+  ["5,6 in all", ["5,6,", "5,6,7"], ["4,5,6"], "4,5,6,7 in all"],
+])(
+  "of %j, whose number two change digit by digit while they are apart, both soon have what each wrote",
+  async (start, ours, theirs, separated) => {
+    const clock = new ManualClock();
+    const [one, two] = createDesktops(2, start, clock.now) as [Desktop, Desktop];
+    for (const number of ours) await one.typeLive(() => `${number} in all`);
+    for (const number of theirs) await two.typeLive(() => `${number} in all`);
+    clock.advance(6000);
+    one.connect(two);
+    await settle(10);
+    await two.typeLive((text) => `${text}!`);
+    for (const { node } of [one, two]) node.refresh();
+    await settle(10);
+    expect([one.text, two.text]).toEqual([`${separated}!`, `${separated}!`]);
+  },
+);
+
+test("a number in which two write at the same moment stays one, as they see each other's digits", async () => {
+  const [one, two] = createDesktops(2, "1200") as [Desktop, Desktop];
+  one.connect(two);
+  await settle();
+  await Promise.all([one.typeLive(() => "12003"), two.typeLive(() => "41200")]);
+  await settle(10);
+  for (const { node } of [one, two]) node.refresh();
+  await settle(10);
+  expect([one.text, two.text]).toEqual(["412003", "412003"]);
 });
 
 test.each([0, 1])(

@@ -60,7 +60,11 @@ export class DocumentWriter {
   readonly #dot: Dot;
 
   /** Goes on with a write of the same author when `before` is the document as it was before that. */
-  constructor(document: State, actor: string, before = document) {
+  constructor(
+    document: State,
+    readonly actor: string,
+    before = document,
+  ) {
     const counter = entryOf(document.clock, actor) ?? 0;
     const isWritten = counter > (entryOf(before.clock, actor) ?? 0);
     this.#document = document;

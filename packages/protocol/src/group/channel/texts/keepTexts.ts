@@ -137,9 +137,9 @@ function writeOwnLetters(
 
 /**
  * Makes one text of what several have written in a note at once, so that none waits unseen behind the one that is shown.
- * Every computer comes to the same, and writes it.
+ * Every computer comes to the same, and writes it. Returns those texts by note id.
  */
-export function joinWrittenTexts(writer: DocumentWriter): void {
+export function joinWrittenTexts(writer: DocumentWriter): ReadonlyMap<string, JoinedContent> {
   const { notes } = writer.document;
   const texts = new Map<string, JoinedContent>();
   for (const id of Object.keys(notes)) {
@@ -151,4 +151,5 @@ export function joinWrittenTexts(writer: DocumentWriter): void {
     if (content.some(({ value }) => !deepEqualSameKeys(value, text.joined.value))) texts.set(id, text);
   }
   writer.writeTexts(texts);
+  return texts;
 }

@@ -567,6 +567,19 @@ it("in a pin that outgrows the window, the last line and the tools stay in sight
   expect((await button("Pin options").boundingBox())!.y).toBeGreaterThan(y - 40);
 });
 
+it("the formatting tools stand beside the zoom controls, also in the smallest window", async () => {
+  await page.setViewportSize({ width: 720, height: 520 });
+  await openSoup();
+  await page.keyboard.insertText("\nmore".repeat(60));
+  await button("Text formatting").click();
+  const tools = async () => (await page.locator("[data-mode=rich]").boundingBox())!;
+  const zoom = (await page.getByRole("group", { name: "Pin board zoom controls" }).boundingBox())!;
+  await expect.poll(async () => (await tools()).y + 100).toBeGreaterThan(520);
+  const { x, width } = await tools();
+  await page.setViewportSize({ width: 1200, height: 800 });
+  expect(x + width).toBeLessThan(zoom.x);
+});
+
 it("duplicates with Ctrl+D, although the desktop keeps that key from the browser", async () => {
   await page.evaluate(() => {
     const keep = (event: KeyboardEvent) => {

@@ -36,7 +36,11 @@ export const createWindowAuthor = ({ operations, getState }: SyncSession): Autho
       pins: document.pins.filter(({ id }) => id !== pin.id),
     }));
   },
-  restorePin: (historyId) => void operations.restoreAutoDeletedNote(historyId),
+  /** As from the history, or as an undo does, which leaves the pin as old as it was. */
+  restorePin(historyId, _noteId, now) {
+    const entry = getState().autoDeletedNotes.find(({ id }) => id === historyId);
+    operations.restoreAutoDeletedNote(historyId, now % 2 === 0 ? entry?.note.updatedAt : now);
+  },
 });
 
 /** Korean syllables: they make words as other letters do, and nothing else in these tests has them. */

@@ -143,18 +143,20 @@ export interface RestoredEntry {
 /**
  * Brings an entry back as the first pin and deletes the entry. The pin is a change like any other: it waits for the relay
  * whatever becomes of the entry, and others' changes leave it alone. Null when there is no such entry, or no room for a pin.
+ * `updatedAt`: when the pin counts as changed.
  */
 export function restoreEntry(
   documents: DocumentState,
   history: HistoryState,
   historyId: string,
   now: number = Date.now(),
+  updatedAt: number = now,
 ): RestoredEntry | null {
   const { document } = documents;
   const noteId = findRestoredId(documents, historyId);
   const restoredNote = findNote(document, noteId);
   if (restoredNote) return { documents, history: deleteEntry(history, historyId), restoredNote };
-  const restored = restoreAutoDeletedHistory(document, listHistory(history), historyId, noteId, now);
+  const restored = restoreAutoDeletedHistory(document, listHistory(history), historyId, noteId, updatedAt);
   if (!restored) return null;
   const edited = editDocument(documents, restored.document, now);
   return (

@@ -111,7 +111,8 @@ export interface SyncSessionOperations {
   archiveDeletedNotes(notes: readonly NuvrelNote[]): AutoDeletedNote[] | null;
   /** Puts back what newer entries have pushed out of the history, as far as there is room again. */
   returnToHistory(entries: readonly AutoDeletedNote[]): void;
-  restoreAutoDeletedNote(historyId: string): NuvrelNote | null;
+  /** `updatedAt`: when the pin counts as changed, else now. */
+  restoreAutoDeletedNote(historyId: string, updatedAt?: number): NuvrelNote | null;
   deleteAutoDeletedNote(historyId: string): void;
   clearError(): void;
   renameDevice(device: KnownDevice | ConnectedDevice, name: string): void;

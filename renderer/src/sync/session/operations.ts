@@ -114,9 +114,13 @@ export function returnToHistory(context: SessionContext, entries: readonly AutoD
 }
 
 /** Brings a deleted pin back as the first one. Null: there is no such entry, or no room for it. */
-export function restoreAutoDeletedNote(context: SessionContext, historyId: string): NuvrelNote | null {
+export function restoreAutoDeletedNote(
+  context: SessionContext,
+  historyId: string,
+  updatedAt?: number,
+): NuvrelNote | null {
   const { documents, environment, history } = context;
-  const restored = restoreEntry(documents, history, historyId, environment.clock.now());
+  const restored = restoreEntry(documents, history, historyId, environment.clock.now(), updatedAt);
   if (!restored) return null;
   // Whatever happens between the two, the text is somewhere.
   changeDocuments(context, restored.documents);

@@ -57,8 +57,9 @@ export class TestRoom {
         const none = { archives: [], deletes: [] };
         this.#show(this.document, listHistory(returnEntries(openHistory(none, none, this.history), entries)));
       },
-      restoreAutoDeletedNote: (id) => {
-        const restored = restoreAutoDeletedHistory(this.document, this.history, id, `restored-${id}`);
+      restoreAutoDeletedNote: (id, updatedAt) => {
+        const newId = `restored-${id}`;
+        const restored = restoreAutoDeletedHistory(this.document, this.history, id, newId, updatedAt);
         if (restored) this.#show(restored.document, restored.autoDeletedNotes);
         return restored?.restoredNote ?? null;
       },

@@ -369,6 +369,8 @@ test("of many deleted pins the history keeps the last ones, and an undo brings a
   const texts = Array.from({ length: 12 }, (_, index) => `pin ${index + 10}`);
   const { board, room, follow, textsOf, placeOf } = open(...texts);
   const places = texts.map(placeOf);
+  const timesOf = () => new Map(room.document.pins.map(({ text, updatedAt }) => [text, updatedAt]));
+  const times = timesOf();
   const older = Array.from({ length: 10 }, (_, index) => `older ${index}`);
   const origin = { autoClearSeconds: 30, deletionReason: "timer" } as const;
   room.history = older.map((text, index) => ({
@@ -384,6 +386,7 @@ test("of many deleted pins the history keeps the last ones, and an undo brings a
     follow();
     expect(textsOf()).toEqual(texts);
     expect(texts.map(placeOf)).toEqual(places);
+    expect(timesOf()).toEqual(times);
     expect(room.history).toMatchObject(older.map((text) => ({ note: { text }, ...origin })));
     redoBoardChange(board);
   }

@@ -83,7 +83,7 @@ export interface BoardHost {
   setDocument(change: DocumentChange): LiveDocument;
   archiveDeletedNotes(notes: readonly NuvrelNote[]): AutoDeletedNote[] | null;
   returnToHistory(entries: readonly AutoDeletedNote[]): void;
-  restoreAutoDeletedNote(historyId: string): NuvrelNote | null;
+  restoreAutoDeletedNote(historyId: string, updatedAt?: number): NuvrelNote | null;
   deleteAutoDeletedNote(historyId: string): void;
 }
 

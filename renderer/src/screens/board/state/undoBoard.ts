@@ -151,8 +151,8 @@ function archivePins(board: Board, step: BoardStep, side: 0 | 1): BoardStep | nu
 }
 
 /**
- * Deleted pins come back under new ids: their own count as deleted everywhere. From the history where it still has them,
- * else as copies, which the document has yet to get.
+ * Deleted pins come back as old as they were, under new ids: their own count as deleted everywhere. From the history where it
+ * still has them, else as copies, which the document has yet to get.
  */
 function bringBackPins(board: Board, step: BoardStep, side: 0 | 1) {
   const names = new Map<string, string>();
@@ -160,11 +160,13 @@ function bringBackPins(board: Board, step: BoardStep, side: 0 | 1) {
   for (const change of step.pins) {
     if (!comesBack(board, change, side)) continue;
     const { id } = change;
+    const pin = change.note![side]!;
     // Who wrote on in the pin until he heard of its deletion has put another entry in place of the first.
     const historyId = board.host.autoDeletedNotes.find(({ note }) => note.id === id)?.id ?? change.historyId;
-    const restored = historyId === undefined ? null : board.host.restoreAutoDeletedNote(historyId);
+    const restored =
+      historyId === undefined ? null : board.host.restoreAutoDeletedNote(historyId, pin.updatedAt);
     if (restored) board.showPin(restored);
-    else returned.push({ ...change.note![side]!, id: createId("note"), updatedAt: Date.now() });
+    else returned.push({ ...pin, id: createId("note") });
     names.set(id, (restored ?? returned.at(-1)!).id);
   }
   return { returned, names };

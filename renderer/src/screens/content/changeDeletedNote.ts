@@ -4,7 +4,8 @@ import type { LateChange } from "./noteChanges.js";
 /** The session's part for what was deleted. */
 export interface DeletedNotes {
   readonly autoDeletedNotes: readonly AutoDeletedNote[];
-  archiveDeletedNotes(notes: readonly NuvrelNote[]): unknown;
+  /** Null when they could not be kept. */
+  archiveDeletedNotes(notes: readonly NuvrelNote[]): readonly AutoDeletedNote[] | null;
   deleteAutoDeletedNote(historyId: string): void;
 }
 

@@ -4,7 +4,7 @@ import { useEscape } from "../../controls/useEscape.js";
 import { followWindowStorage } from "../../storage/keptStorage.js";
 import { FORMATTING_CONTEXT_RESET_KEY } from "../../storage/storageKeys.js";
 import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
-import { clearNote, setColor } from "../content/noteChanges.js";
+import { setColor } from "../content/noteChanges.js";
 import { takeResetError } from "../settings/resetError.js";
 import { usePinFlight } from "./flight/usePinFlight.js";
 import { LiveHeader } from "./LiveHeader.js";
@@ -108,7 +108,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   };
   const openDevices = props.renderDevices && (() => openOverlay("devices"));
   const setAutoDeleteSeconds = (seconds: number) => setDocument(changes.setAutoDeleteSeconds(seconds));
-  const clearShownPin = () => editing.change(clearNote);
+  const clearShownPin = () => editing.clear();
 
   useEscape([
     { isOpen: error !== null, close: () => setError(null) },
@@ -162,7 +162,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
             onClear={clearShownPin}
             onDelete={() => {
               // What can't be kept in the history isn't deleted.
-              if (!props.onArchiveDeletedNotes([note])) return;
+              if (!props.deletedNotes.archiveDeletedNotes([note])) return;
               setDocument((current, renamed) => deleteSavedPin(current, renamed.get(note.id) ?? note.id));
             }}
           />
@@ -212,7 +212,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
               onAutoClearChange={setAutoDeleteSeconds}
             />
           )}
-          {!isSavedPin && <ClearedNote live={document.live} history={props.autoDeletedNotes} />}
+          {!isSavedPin && <ClearedNote live={document.live} history={props.deletedNotes.autoDeletedNotes} />}
           {content.layer}
         </NotePaper>
         <LiveTray

@@ -1,13 +1,8 @@
-import type {
-  AutoDeletedNote,
-  KeptTexts,
-  LiveDocument,
-  NuvrelNote,
-  PairingGroupState,
-} from "@vantorel/protocol";
+import type { KeptTexts, LiveDocument, PairingGroupState } from "@vantorel/protocol";
 import type { ReactNode, RefObject } from "react";
 import type { ConnectedDevice } from "../../sync/session/desktopSyncSession.js";
-import type { DocumentChange, LateChange } from "../content/noteChanges.js";
+import type { DeletedNotes } from "../content/changeDeletedNote.js";
+import type { DocumentChange } from "../content/noteChanges.js";
 import type { DesktopPreferences } from "../settings/preferences.js";
 import type { ReportEditing } from "./useEditingReports.js";
 import type { LeftNote } from "./useLeftNote.js";
@@ -25,7 +20,7 @@ export interface LivePinEditorProps {
   renamedNotes?: ReadonlyMap<string, string>;
   /** What the document has of the texts that stood there before, where comparing can't tell. */
   keptTexts?: KeptTexts;
-  autoDeletedNotes: readonly AutoDeletedNote[];
+  deletedNotes: DeletedNotes;
   /** When the note will be cleared, by this computer's clock. */
   autoClearPresentationDeadline: number | null;
   devices: readonly ConnectedDevice[];
@@ -41,8 +36,6 @@ export interface LivePinEditorProps {
   onDocumentChange: (change: DocumentChange) => LiveDocument;
   onEditingChange: ReportEditing;
   onAutoDelete: (deadline: number) => void;
-  onArchiveDeletedNotes: (notes: readonly NuvrelNote[]) => unknown;
-  onChangeDeletedNote: (noteId: string, change: LateChange) => boolean;
   onPreferencesChange: (patch: Partial<DesktopPreferences>) => void;
   onOpenPairingScreen: () => void;
   /** The list of connected devices; without it the window offers none. */

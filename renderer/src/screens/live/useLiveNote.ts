@@ -2,6 +2,7 @@ import { createNoteLayout } from "@vantorel/protocol";
 import { useElementSize } from "../../controls/useElementSize.js";
 import type { DrawingCanvasProps, DrawingTool, RichTextEditorProps } from "../../editors/index.js";
 import { CHANGE_TOO_LARGE } from "../../sync/session/desktopSyncSession.js";
+import { changeDeletedNote } from "../content/changeDeletedNote.js";
 import { useOpenNote } from "../note/useOpenNote.js";
 import type { LivePinEditorProps } from "./LivePinEditorProps.js";
 import { createDocumentEdits } from "./note/createDocumentEdits.js";
@@ -22,7 +23,8 @@ export function useLiveNote(
   showError: (sentence: string) => void,
   onSelect: () => void,
 ) {
-  const { code, clientId, deviceId, document, devices, renamedNotes, onDocumentChange: setDocument } = props;
+  const { code, clientId, deviceId, document, devices, renamedNotes, deletedNotes } = props;
+  const { onDocumentChange: setDocument } = props;
   const note = document.active;
   const isDrawing = tool !== null;
   const access = { clientId, assetToken: props.assetToken };
@@ -36,6 +38,7 @@ export function useLiveNote(
     undoes: isDrawing ? "drawing" : undefined,
     former: props.left.current?.editing,
     write: (next, previous) => edits.write(next, previous, { clientId, isSuspended: isDrawing, layout }),
+    deletedNotes,
     onSelect,
     content: {
       kind: "livePin",
@@ -44,7 +47,7 @@ export function useLiveNote(
       uploadingDeviceId: deviceId,
       changeNote(formerId, change) {
         const noteId = renamedNotes?.get(formerId) ?? formerId;
-        return edits.changeNote(noteId, change) ?? props.onChangeDeletedNote(noteId, change);
+        return edits.changeNote(noteId, change) ?? changeDeletedNote(deletedNotes, noteId, change);
       },
       onUploadEnd: (attachment) => setDocument((current) => endUploads(current, deviceId, [attachment])),
       showError,

@@ -1,7 +1,6 @@
 import type { PairingGroupState } from "@vantorel/protocol";
 import { lazy, Suspense, useEffect, useRef } from "react";
 import { knownDeviceKey } from "../../sync/devices/knownDevices.js";
-import { changeDeletedNote } from "../content/changeDeletedNote.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
 import { LivePinEditor } from "../live/LivePinEditor.js";
 import type { LeftNote } from "../live/useLeftNote.js";
@@ -62,7 +61,7 @@ export function MainWindow() {
         left={left}
         renamedNotes={session.renamedNotes}
         keptTexts={session.keptTexts}
-        autoDeletedNotes={session.autoDeletedNotes}
+        deletedNotes={session}
         autoClearPresentationDeadline={session.autoClearPresentationDeadline}
         devices={devices}
         peerConnecting={pairing.isConnecting}
@@ -73,8 +72,6 @@ export function MainWindow() {
         onDocumentChange={setDocument}
         onEditingChange={session.setEditing}
         onAutoDelete={session.requestAutoDelete}
-        onArchiveDeletedNotes={session.archiveDeletedNotes}
-        onChangeDeletedNote={(noteId, change) => changeDeletedNote(session, noteId, change)}
         onPreferencesChange={changePreferences}
         onOpenPairingScreen={pairing.openAddDevice}
         renderDevices={(actions) => (

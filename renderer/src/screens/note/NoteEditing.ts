@@ -1,6 +1,15 @@
-import { hasSameContent, type NuvrelNote, type TextRun, type TextSelection } from "@vantorel/protocol";
+import {
+  addsContent,
+  createId,
+  hasSameContent,
+  MAX_AUTO_DELETED_NOTES,
+  type NuvrelNote,
+  type TextRun,
+  type TextSelection,
+} from "@vantorel/protocol";
 import { isWithinTextLimit } from "../../editors/index.js";
-import type { NoteChange } from "../content/noteChanges.js";
+import type { DeletedNotes } from "../content/changeDeletedNote.js";
+import { clearNote, type NoteChange } from "../content/noteChanges.js";
 import {
   type ChangeRecord,
   canUndo,
@@ -25,6 +34,7 @@ export interface NoteEditingHost {
   showTextLimit(): void;
   /** The change wasn't taken. What the user sees of it must go as well. */
   dropRefused(): void;
+  deletedNotes: DeletedNotes;
 }
 
 const CONTENT = ["text", "richText", "attachments", "drawings"] as const;
@@ -33,6 +43,8 @@ const CONTENT = ["text", "richText", "attachments", "drawings"] as const;
 export class NoteEditing {
   #note: NuvrelNote;
   #history: NoteHistory;
+  /** What was cleared here, with its entries in the history of deleted notes. */
+  #cleared: readonly { readonly note: NuvrelNote; readonly historyId?: string | undefined }[];
 
   /** `former`: the same on a screen that is gone. What can be taken back there can be here. */
   constructor(
@@ -42,6 +54,7 @@ export class NoteEditing {
   ) {
     this.#note = former ? former.#note : note;
     this.#history = former ? former.#history : EMPTY_HISTORY;
+    this.#cleared = former ? former.#cleared : [];
   }
 
   canUndo(only?: UndoableChanges): boolean {
@@ -55,8 +68,10 @@ export class NoteEditing {
   receive(note: NuvrelNote, keptText?: readonly TextRun[], renamed?: ReadonlyMap<string, string>): void {
     const before = this.#note;
     this.#note = note;
-    if (note.id !== before.id && note.id !== renamed?.get(before.id)) this.#history = EMPTY_HISTORY;
-    else if (note !== before && !hasSameContent(before, note))
+    if (note.id !== before.id && note.id !== renamed?.get(before.id)) {
+      this.#history = EMPTY_HISTORY;
+      this.#cleared = [];
+    } else if (note !== before && !hasSameContent(before, note))
       this.#history = recordOthersChange(this.#history, { before, localAfter: note }, keptText);
   }
 
@@ -87,6 +102,31 @@ export class NoteEditing {
     return true;
   }
 
+  /** Empties the note. What was in it is in the history of deleted notes then, as with the timer. */
+  clear(): void {
+    const note = this.#note;
+    const cleared = { note, historyId: this.#file(note) };
+    this.#cleared = [...this.#cleared, cleared].slice(-MAX_AUTO_DELETED_NOTES);
+    if (!this.change(clearNote)) this.#followCleared();
+  }
+
+  /** Returns the id of the entry; none for a blank note. */
+  #file(note: NuvrelNote): string | undefined {
+    // The note itself goes on under its id.
+    return this.host().deletedNotes.archiveDeletedNotes([{ ...note, id: createId("note") }])?.[0]?.id;
+  }
+
+  /** What an undo has brought back leaves the history, and returns there when a redo clears it from the note as it was `before`. */
+  #followCleared(before?: NuvrelNote): void {
+    this.#cleared = this.#cleared.map((cleared) => {
+      const { note, historyId } = cleared;
+      if (addsContent(note, [this.#note]))
+        return addsContent(note, [before]) ? cleared : { note, historyId: this.#file(note) };
+      if (historyId !== undefined) this.host().deletedNotes.deleteAutoDeletedNote(historyId);
+      return { note };
+    });
+  }
+
   /** Announces a gesture with the drawing tools, which reports its changes as continued. */
   beginDrawing(): void {
     const change = { before: this.#note, localAfter: this.#note };
@@ -95,11 +135,16 @@ export class NoteEditing {
 
   /** Takes back the newest change. Returns where the user goes on in the text; null where that stays the same. */
   undo(only?: UndoableChanges): TextSelection | null {
-    return this.#step(undoChange(this.#history, this.#note, only));
+    const selection = this.#step(undoChange(this.#history, this.#note, only));
+    this.#followCleared();
+    return selection;
   }
 
   redo(): TextSelection | null {
-    return this.#step(redoChange(this.#history, this.#note));
+    const before = this.#note;
+    const selection = this.#step(redoChange(this.#history, before));
+    this.#followCleared(before);
+    return selection;
   }
 
   /** A step that the note has no room for stays where it is. */

@@ -29,6 +29,7 @@ export interface OpenNoteHost {
   /** What an undo takes back; everything when absent. */
   undoes?: UndoableChanges | undefined;
   write: NoteEditingHost["write"];
+  deletedNotes: NoteEditingHost["deletedNotes"];
   /** What was done on the screen before. */
   former?: NoteEditing | undefined;
   /** An attachment or a drawing was selected. It has a menu of its own, which needs the place of others. */
@@ -48,6 +49,7 @@ export function useOpenNote({ note, keptText, renamedNotes, tool, undoes, ...hos
   const latest = useRef<NoteEditingHost>(null!);
   latest.current = {
     write: host.write,
+    deletedNotes: host.deletedNotes,
     showTextLimit: () => editor.current?.showTextLimit(),
     dropRefused,
   };

@@ -432,3 +432,23 @@ it("what is written before the window hears of the note's other id is in the not
   opened.editing.undo();
   expect(opened.note.text).toBe("Milk");
 });
+
+it("what is cleared is in the history of deleted notes, unless an undo has brought it back", () => {
+  const { editing, note, type, receive, readHistory } = openEditing({ text: "first" });
+  editing.clear();
+  editing.clear();
+  expect(readHistory()).toEqual(["first"]);
+  expect(editing.host().deletedNotes.autoDeletedNotes[0]!.note.id).not.toBe(note.id);
+  type("a");
+  editing.clear();
+  expect(readHistory()).toEqual(["first", "a"]);
+  editing.undo();
+  expect(readHistory()).toEqual(["first"]);
+  editing.undo();
+  receive(write(0, "others"));
+  editing.undo();
+  expect(readHistory()).toEqual([]);
+  editing.redo();
+  receive(write(0, "", 6));
+  expect(readHistory()).toEqual(["first"]);
+});

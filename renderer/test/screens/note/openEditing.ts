@@ -1,5 +1,6 @@
 import {
   type Attachment,
+  type AutoDeletedNote,
   caretAt,
   compactRichText,
   type DrawingPath,
@@ -15,6 +16,7 @@ import type { DocumentChange, NoteChange } from "../../../src/screens/content/no
 import { createDocumentEdits } from "../../../src/screens/live/note/createDocumentEdits.js";
 import { NoteEditing } from "../../../src/screens/note/NoteEditing.js";
 import type { ChangeRecord } from "../../../src/screens/undo/noteHistory.js";
+import { createDeletionEntries } from "../../../src/sync/history/historyState.js";
 
 /** A window's editing with a session that takes every change up to a length, and other devices that change the same note. */
 export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Infinity) {
@@ -34,15 +36,28 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
     isSuspended: false,
     layout: { version: 1, width: 424, height: 425 },
   } as const;
+  const deletedNotes = {
+    autoDeletedNotes: [] as AutoDeletedNote[],
+    archiveDeletedNotes(notes: readonly NuvrelNote[]) {
+      const entries = createDeletionEntries(notes, "default", 1);
+      deletedNotes.autoDeletedNotes.push(...entries);
+      return entries;
+    },
+    deleteAutoDeletedNote(historyId: string) {
+      deletedNotes.autoDeletedNotes = deletedNotes.autoDeletedNotes.filter(({ id }) => id !== historyId);
+    },
+  };
   const editing = new NoteEditing(open, () => ({
     write: (note, previous) => edits.write(note, previous, update),
     showTextLimit: () => notices.push("text limit"),
     dropRefused() {},
+    deletedNotes,
   }));
   return {
     editing,
     edits,
     notices,
+    readHistory: () => deletedNotes.autoDeletedNotes.map(({ note }) => note.text),
     setDocument,
     get document(): LiveDocument {
       return document;

@@ -36,6 +36,7 @@ export function PinEditorInCard({ pin, width, height }: { pin: NuvrelNote; width
       initialPlace={board.getState().initialPlace}
       onInitialPlaceConsumed={() => board.change({ initialPlace: null })}
       onChange={(note, previous, isContinued) => writeInPin(board, note, previous, isContinued)}
+      deletedNotes={board.host}
       changeNote={(noteId, change) => changeClosedPin(board, noteId, change)}
       onDelete={() => deletePins(board, [id])}
       onDuplicate={() => duplicatePins(board, [id])}

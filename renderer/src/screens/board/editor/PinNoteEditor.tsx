@@ -21,7 +21,7 @@ import {
   RichTextEditor,
 } from "../../../editors/index.js";
 import { type MediaAccess, useAttachmentMedia } from "../../../media/index.js";
-import { clearNote, setColor } from "../../content/noteChanges.js";
+import { setColor } from "../../content/noteChanges.js";
 import type { PinContentHost } from "../../content/PinContent.js";
 import type { NoteEditingHost } from "../../note/NoteEditing.js";
 import { goToPlace, takeKeptPlace, useKeptPlace } from "../../note/notePlace.js";
@@ -53,6 +53,7 @@ export interface PinNoteEditorProps {
   initialPlace: InitialPlace | null;
   onInitialPlaceConsumed: () => void;
   onChange: NoteEditingHost["write"];
+  deletedNotes: NoteEditingHost["deletedNotes"];
   /** Changes a pin that may be closed by now. */
   changeNote: PinContentHost["changeNote"];
   onDelete: () => void;
@@ -80,6 +81,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     tool: mode === "draw" ? tool : null,
     undoes: "recorded",
     write: props.onChange,
+    deletedNotes: props.deletedNotes,
     onSelect: () => setPopup(null),
     isHidden: !isSettled,
     content: {
@@ -123,7 +125,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
 
   const focusSoon = () => requestAnimationFrame(() => editor.current?.focus());
   const clearPinNote = () => {
-    editing.change(clearNote);
+    editing.clear();
     setPopup(null);
     focusSoon();
   };

@@ -34,8 +34,9 @@ export function DeletionDialog({ panel, selection }: BoardState) {
       onClose={close}
     >
       {isClearing && <p>All saved Pins will be deleted permanently.</p>}
-      {isClearing && <p>{describeAll(board)}</p>}
-      <p>The history keeps up to {MAX_AUTO_DELETED_NOTES} of them.</p>
+      <p>
+        {isClearing && describeAll(board)} The history keeps up to {MAX_AUTO_DELETED_NOTES} of them.
+      </p>
       <div className={styles.deletionActions}>
         <Button onClick={close}>Cancel</Button>
         <Button look="last" onClick={confirm}>

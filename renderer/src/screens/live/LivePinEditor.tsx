@@ -223,7 +223,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
         >
           <PinActions
             content={content}
-            isCopyable={isCopyableNoteFromOtherClient(note, props.clientId)}
+            isCopyable={!editing.isWrittenHere(note) && isCopyableNoteFromOtherClient(note, props.clientId)}
             onFormat={() => {
               closeOverlay();
               modes.enterTextFormattingMode();

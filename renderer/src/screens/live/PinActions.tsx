@@ -13,7 +13,7 @@ import styles from "./PinActions.module.css";
 
 export interface PinActionsProps {
   content: PinContent;
-  /** The note came from another device: one rather copies from it than pastes into it. */
+  /** The note was written on another device alone: one rather copies from it than pastes into it. */
   isCopyable: boolean;
   onFormat: () => void;
   onUndo: () => void;

@@ -1,6 +1,7 @@
 import {
   addsContent,
   createId,
+  hasNuvrelNoteContent,
   hasSameContent,
   MAX_AUTO_DELETED_NOTES,
   type NuvrelNote,
@@ -45,6 +46,7 @@ export class NoteEditing {
   #history: NoteHistory;
   /** What was cleared here, with its entries in the history of deleted notes. */
   #cleared: readonly { readonly note: NuvrelNote; readonly historyId?: string | undefined }[];
+  #isWrittenHere: boolean;
 
   /** `former`: the same on a screen that is gone. What can be taken back there can be here. */
   constructor(
@@ -55,10 +57,16 @@ export class NoteEditing {
     this.#note = former ? former.#note : note;
     this.#history = former ? former.#history : EMPTY_HISTORY;
     this.#cleared = former ? former.#cleared : [];
+    this.#isWrittenHere = former ? former.#isWrittenHere : false;
   }
 
   canUndo(only?: UndoableChanges): boolean {
     return canUndo(this.#history, this.#note, only);
+  }
+
+  /** Whether some of the text was written here since the note was last empty. */
+  isWrittenHere({ id }: NuvrelNote): boolean {
+    return this.#isWrittenHere && id === this.#note.id;
   }
 
   /**
@@ -68,9 +76,11 @@ export class NoteEditing {
   receive(note: NuvrelNote, keptText?: readonly TextRun[], renamed?: ReadonlyMap<string, string>): void {
     const before = this.#note;
     this.#note = note;
+    if (!hasNuvrelNoteContent(note)) this.#isWrittenHere = false;
     if (note.id !== before.id && note.id !== renamed?.get(before.id)) {
       this.#history = EMPTY_HISTORY;
       this.#cleared = [];
+      this.#isWrittenHere = false;
     } else if (note !== before && !hasSameContent(before, note))
       this.#history = recordOthersChange(this.#history, { before, localAfter: note }, keptText);
   }
@@ -96,7 +106,10 @@ export class NoteEditing {
     const { text, richText, attachments, drawings } = changed;
     const isJoined = CONTENT.some((field) => note[field] !== changed[field]);
     const localAfter = isJoined ? { ...note, text, richText, attachments, drawings } : note;
-    if (record) this.#history = recordChange(this.#history, { before, localAfter }, record);
+    if (record) {
+      this.#history = recordChange(this.#history, { before, localAfter }, record);
+      this.#isWrittenHere ||= text !== before.text;
+    }
     // What others have done since `before` is nothing to be taken back with it.
     if (isJoined) this.#history = recordOthersChange(this.#history, { before: localAfter, localAfter: note });
     return true;

@@ -452,3 +452,17 @@ it("what is cleared is in the history of deleted notes, unless an undo has broug
   receive(write(0, "", 6));
   expect(readHistory()).toEqual(["first"]);
 });
+
+it("a note that others began is written here as well from the first letter on, until it is empty", () => {
+  const { editing, receive, type, ...opened } = openEditing();
+  const isWrittenHere = () => editing.isWrittenHere(opened.note);
+  receive(write(0, "Others began"));
+  expect(isWrittenHere()).toBe(false);
+  type(" it");
+  expect(isWrittenHere()).toBe(true);
+  receive(write(0, "So: "));
+  expect(isWrittenHere()).toBe(true);
+  receive(clearNote);
+  receive(write(0, "Others begin again"));
+  expect(isWrittenHere()).toBe(false);
+});

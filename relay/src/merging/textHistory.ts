@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import {
   beganEmpty,
   createNoteFinder,
+  findFreeRenames,
   findNote,
   findRunChanges,
   findTextChanges,
@@ -130,9 +131,7 @@ export function renameTexts(
   renames: NoteRenames,
   version: number,
 ): TextHistory {
-  const own = [...renames].filter(
-    ([formerId, noteId]) => findNote(document, formerId) && !findNote(document, noteId),
-  );
+  const own = [...findFreeRenames(document, renames)].filter(([formerId]) => findNote(document, formerId));
   if (own.length === 0) return history;
   const letters = new Map(history.letters);
   for (const [formerId, noteId] of own)

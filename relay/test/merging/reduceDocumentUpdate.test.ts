@@ -736,6 +736,14 @@ test("the letters that a note had are the same by each id that it has had", () =
   expect(known!.runs).toHaveLength(4);
 });
 
+test("of two notes that become one, the text that stays keeps its letters", () => {
+  const before = documentOf(note("live"), [note("one", "Milk"), note("other", "Bread")]);
+  const after = documentOf(note("live"), [note("kept", "Milk")], { version: 6 });
+  const renames = new Map(["one", "other"].map((id) => [id, "kept"]));
+  const { letters } = followTexts(createTextHistory(before), before, after, { renames });
+  expect([...letters.get("kept")!.runs]).toEqual([{ author: "one", first: 0, length: 4 }]);
+});
+
 test.each([
   [30_000, NOW + 35_000],
   [15_000, 9_000_000],

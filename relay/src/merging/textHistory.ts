@@ -110,16 +110,17 @@ export function followNote(
   version: number,
 ): { id: string; letters: Letters | null | undefined } {
   const { since, steps } = history;
-  let id = noteId;
+  const later = steps.filter((step) => step.version > version);
   let letters: Letters | null | undefined = version < since ? null : undefined;
-  for (const step of steps) {
-    if (step.version <= version) continue;
+  const first = later.find((step) => step.noteId === noteId || step.formerId === noteId);
+  if (!first) return { id: noteId, letters };
+  // It has got that id since.
+  if (first.formerId !== undefined && first.formerId !== noteId)
+    return followNote(history, first.formerId, version);
+  let id = noteId;
+  for (const step of later) {
     if (step.formerId === id) id = step.noteId;
-    else if (step.noteId === id && letters === undefined) {
-      // It has got that id since.
-      if (step.formerId !== undefined) return followNote(history, step.formerId, version);
-      letters = step.before;
-    }
+    else if (step.noteId === id && letters === undefined) letters = step.before ?? null;
   }
   return { id, letters };
 }

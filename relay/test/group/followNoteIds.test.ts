@@ -235,7 +235,6 @@ test.each([
     document: boardOf([milk, "Milk"], [tea, "Tea"]),
     letters,
     originVersion: 0,
-    keptPins: [],
     renames,
   };
   const room = {

@@ -3,6 +3,7 @@ import {
   createManualDeleteHistoryEntry,
   type DocumentUpdateMessage,
   findNewNoteId,
+  findNote,
   findSeen,
   type LiveDocument,
   type NuvrelNote,
@@ -723,17 +724,27 @@ test("the room follows the letters of a note that gets another id", () => {
   expect(textsOf(document)).toEqual(["Milk!!"]);
 });
 
+/** The history of a room whose note "old" becomes "new" wherever the next document has that. */
+const followRenamed = (documents: LiveDocument[]) =>
+  documents.slice(1).reduce((history, document, index) => {
+    const renames = new Map(findNote(document, "new") && [["old", "new"]]);
+    return followTexts(history, documents[index]!, document, { renames });
+  }, createTextHistory(documents[0]!));
+
 test("the letters that a note had are the same by each id that it has had", () => {
   const texts = [note("old", "Milk"), note("old", "Milk!"), note("new", "Milk!"), note("other")];
-  const documents = texts.map((live, version) => documentOf(live, [], { version }));
-  let history = createTextHistory(documents[0]!);
-  for (const [index, document] of documents.slice(1).entries()) {
-    const renames = new Map(document.live.id === "new" ? [["old", "new"]] : []);
-    history = followTexts(history, documents[index]!, document, { renames });
-  }
+  const history = followRenamed(texts.map((live, version) => documentOf(live, [], { version })));
   const [known, other] = ["old", "new"].map((id) => followNote(history, id, 0).letters);
   expect(other).toBe(known);
   expect(known!.runs).toHaveLength(4);
+});
+
+test("nobody knows the letters of a note that was deleted with many others, also when one of its id is there again", () => {
+  const others = (text: string) => Array.from({ length: 50 }, (_, index) => note(`${index}`, text));
+  const [former, present] = [note("old", "Milk"), note("new", "Milk")];
+  const boards = [[...others("a"), former], [...others("b"), present], [], [former], [present]];
+  const history = followRenamed(boards.map((pins, version) => documentOf(note("live"), pins, { version })));
+  expect(followNote(history, "old", 0)).toEqual({ id: "new", letters: null });
 });
 
 test("of two notes that become one, the text that stays keeps its letters", () => {

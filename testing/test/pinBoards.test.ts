@@ -36,7 +36,7 @@ class OpenBoard {
 
   constructor(readonly desktop: Desktop) {
     const viewport = new BoardViewport({
-      size: { width: 1200, height: 770 },
+      size: { width: 3000, height: 2000 },
       load: () => ({ worldX: 4000, worldY: 4000, zoom: 1, fit: false }),
       save() {},
     });

@@ -247,6 +247,62 @@ test("whatever was done comes back step by step, and is done again", () => {
   expect(new Set(room.document.pins.map(({ id }) => id)).size).toBe(room.document.pins.length);
 });
 
+test("an undo or redo changes nothing out of sight: it first shows the pins, also past the filter", () => {
+  const { board, textsOf } = open("a", "b");
+  const isSeen = () => board.viewport.shows(cardOf(board, board.findPin("id of a")!));
+  write(board, "id of a", (text) => `${text} word`);
+  for (const leave of [
+    () => board.viewport.scrollTo(500, 500),
+    () => board.viewport.zoomToTarget({ centerX: 4000, centerY: 4000, zoom: 0.2 }),
+    () => board.change({ filter: ["blue"] }),
+  ])
+    for (const step of [undoBoardChange, redoBoardChange]) {
+      const before = textsOf();
+      leave();
+      step(board);
+      expect([textsOf(), isSeen(), board.visiblePins.length]).toEqual([before, true, 2]);
+      step(board);
+      expect(textsOf()).toEqual([step === undoBoardChange ? "a" : "a word", "b"]);
+    }
+});
+
+test("who takes back an arrangement or a deletion sees the pins where they lie then", () => {
+  const { board } = open("a", "b", "c");
+  const countSeen = () =>
+    board.document.pins.filter((pin) => board.viewport.shows(cardOf(board, pin))).length;
+  const corner = new Map(board.document.pins.map(({ id }, index) => [id, { left: 500 * index, top: 0 }]));
+  board.change({ positions: corner });
+  arrangeNewestFirst(board);
+  undoBoardChange(board);
+  expect(countSeen()).toBe(3);
+  deletePins(board, ["id of a", "id of b", "id of c"]);
+  board.viewport.scrollTo(7000, 7000);
+  undoBoardChange(board);
+  expect(countSeen()).toBe(3);
+});
+
+test("words that undos have taken out of a pin until it was blank are in the history, until redos bring them back", () => {
+  const { board, room, follow, textsOf } = open("a");
+  createNewPin(board);
+  for (const word of ["Phone", " of the", " hotel 4711"])
+    write(board, board.getState().editing!, (text) => text + word);
+  board.change(NOTHING_SELECTED);
+  const readHistory = () => room.history.map(({ note }) => note.text);
+  const undoAll = () => {
+    for (let step = 0; step < 4; step++) undoBoardChange(board);
+    follow();
+  };
+  undoAll();
+  expect([textsOf(), readHistory()]).toEqual([["a"], ["Phone of the hotel 4711"]]);
+  for (let step = 0; step < 4; step++) redoBoardChange(board);
+  follow();
+  expect([textsOf(), readHistory()]).toEqual([["Phone of the hotel 4711", "a"], []]);
+  undoAll();
+  write(board, "id of a", (text) => `${text}!`);
+  redoBoardChange(board);
+  expect([textsOf(), readHistory()]).toEqual([["a!"], ["Phone of the hotel 4711"]]);
+});
+
 test("undoing leaves alone what others did meanwhile, and pins that arrived or were restored", () => {
   const { board, room, receive, follow, textsOf, placeOf } = open("a", "b");
   deletePins(board, ["id of b"]);
@@ -463,7 +519,7 @@ test("however much is moved, what was written last is taken back by itself, and 
   for (const word of [" one", " two"]) write(board, "id of original", (text) => text + word);
   undoBoardChange(board);
   expect(textsOf()).toEqual(["b", "changed one"]);
-  for (let step = 1; step < 100; step++) undoBoardChange(board);
+  for (let step = 1; step < 200; step++) undoBoardChange(board); // some only go to where the moved pin is
   expect(textsOf()).toEqual(["b", "original"]);
 });
 

@@ -1,6 +1,12 @@
 import type { NuvrelNote } from "@vantorel/protocol";
 import { type PinPosition, SEEN_AT_ONCE, type Size, UNKNOWN_POSITION } from "../geometry/board.js";
-import { computeCardFocusZoom, type PinsExtent, SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
+import { findNewestPin } from "../geometry/freeSlot.js";
+import {
+  computeCardFocusZoom,
+  fitPinsInViewport,
+  type PinsExtent,
+  SMALLEST_READABLE_ZOOM,
+} from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 
 /** Where a pin lies, and how much it takes. */
@@ -55,4 +61,14 @@ export function lookAt(board: Board, part: PinPosition & Size, whole: number): v
 export function lookAtCard(board: Board, card: PinPosition & Size, below = 0): void {
   const { width, height } = board.viewport.size;
   lookAt(board, card, computeCardFocusZoom({ ...card, height: card.height + below }, width, height));
+}
+
+/** Shows these pins together, or the newest of them where nobody could read them like that. */
+export function lookAtPins(board: Board, pins: readonly NuvrelNote[]): void {
+  const extent = findExtent(board, pins);
+  if (!extent) return;
+  reachAllPins(board);
+  const fit = fitPinsInViewport(extent, board.viewport.size);
+  if (pins.length > 1 && fit.zoom >= SMALLEST_READABLE_ZOOM) board.viewport.zoomToTarget(fit);
+  else lookAtCard(board, cardOf(board, findNewestPin(pins)!));
 }

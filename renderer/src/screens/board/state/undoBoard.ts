@@ -1,11 +1,22 @@
-import { createId, hasSameContent, MAX_SYNC_PINS, type NuvrelNote, newNoteIds } from "@vantorel/protocol";
+import {
+  type AutoDeletedNote,
+  addsContent,
+  createId,
+  hasNuvrelNoteContent,
+  hasSameContent,
+  MAX_SYNC_PINS,
+  type NuvrelNote,
+  newNoteIds,
+} from "@vantorel/protocol";
 import { repeatChange } from "../../undo/noteHistory.js";
+import { SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
+import { BARS_BOTTOM } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
 import { keepPresent } from "./boardState.js";
+import { cardOf, lookAtPins } from "./extent.js";
 import { explainRefusal, filePins, removePins } from "./pinActions.js";
 import {
   applyLayout,
-  type BoardHistory,
   type BoardStep,
   findPushedOut,
   type PinChange,
@@ -19,9 +30,12 @@ export const undoBoardChange = (board: Board): void => moveStep(board, "done", "
 /** Repeats what was taken back last. */
 export const redoBoardChange = (board: Board): void => moveStep(board, "undone", "done", 1);
 
-type Stack = keyof BoardHistory;
+type Stack = "done" | "undone";
 
-/** A step that the session refuses stays where it is, for when there is room: it may be all that is left of a pin. */
+/**
+ * Nothing changes that nobody sees: where the step's pins are out of sight, this shows them, and the next call changes them. A step
+ * that the session refuses stays where it is, for when there is room: it may be all that is left of a pin.
+ */
 function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1): void {
   board.catchUp();
   keepWrittenPins(board);
@@ -32,12 +46,72 @@ function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1): void {
     explainRefusal(board, added);
     return;
   }
+  const pins = findPins(board, step);
+  const seen = listSeen(board, step);
+  if (added === 0 && pins.length > 0 && seen.length === 0) {
+    showPins(board, pins);
+    return;
+  }
   const { applied, isDone } = applyStep(board, step, side);
+  if (isDone && side === 0) fileEmptied(board, pins);
+  if (isDone && side === 1) takeBackEmptied(board, applied);
   const { history } = board;
   const others = history[from].slice(0, -1);
   board.history = isDone
     ? { ...history, [from]: others, [to]: [...history[to], applied] }
     : { ...history, [from]: [...others, applied] };
+  const isLost = listSeen(board, applied).length < Math.max(1, seen.length / 2);
+  if (isDone && isLost) showPins(board, findPins(board, applied));
+}
+
+const findPins = (board: Board, { pins }: BoardStep): NuvrelNote[] =>
+  pins.flatMap(({ id }) => board.findPin(id) ?? []);
+
+/** The step's pins that one sees beside the bars, and can read where something is written in them. */
+function listSeen(board: Board, step: BoardStep): NuvrelNote[] {
+  const { viewport } = board;
+  const isWritten = step.pins.some(({ note }) => note?.[0] && note[1]);
+  if (isWritten && viewport.view.zoom < SMALLEST_READABLE_ZOOM) return [];
+  const visible = new Set(board.visiblePins);
+  return findPins(board, step).filter(
+    (pin) => visible.has(pin) && viewport.shows(cardOf(board, pin), -BARS_BOTTOM),
+  );
+}
+
+function showPins(board: Board, pins: readonly NuvrelNote[]): void {
+  const visible = new Set(board.visiblePins);
+  if (!pins.every((pin) => visible.has(pin))) board.change({ filter: [] });
+  lookAtPins(board, pins);
+}
+
+/**
+ * Pins that an undo has left blank, or taken away: the next action ends the way back to what was written in them, so that is in the
+ * history from now on.
+ */
+function fileEmptied(board: Board, before: readonly NuvrelNote[]): void {
+  const { undone, emptied } = board.history;
+  const lost: NuvrelNote[] = [];
+  for (const pin of before) {
+    const left = board.findPin(pin.id);
+    if (left && (hasNuvrelNoteContent(left) || !hasNuvrelNoteContent(pin))) continue;
+    const known = [...emptied.map(({ note }) => note), ...(left ? [] : [pin])];
+    const changes = undone.flatMap(({ pins }) => pins.filter(({ id }) => id === pin.id));
+    for (const version of [...changes.map(({ note }) => note?.[1]), pin])
+      if (version && addsContent(version, [...known, ...lost])) lost.push(version);
+  }
+  if (lost.length === 0) return;
+  // The pin itself goes on under its id.
+  const entries = board.host.archiveDeletedNotes(lost.map((note) => ({ ...note, id: createId("note") })));
+  board.history = { ...board.history, emptied: [...emptied, ...(entries ?? [])] };
+}
+
+/** What a redo has brought back leaves the history. */
+function takeBackEmptied(board: Board, step: BoardStep): void {
+  const pins = findPins(board, step);
+  const isBack = ({ note }: AutoDeletedNote) => !addsContent(note, pins);
+  const { emptied } = board.history;
+  for (const { id } of emptied.filter(isBack)) board.host.deleteAutoDeletedNote(id);
+  board.history = { ...board.history, emptied: emptied.filter((entry) => !isBack(entry)) };
 }
 
 /** The newest step that still has a pin to change; those whose pins others have deleted are forgotten. */

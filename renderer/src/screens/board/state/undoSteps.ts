@@ -49,9 +49,11 @@ export interface BoardStep {
 export interface BoardHistory {
   readonly done: readonly BoardStep[];
   readonly undone: readonly BoardStep[];
+  /** Entries of the history with what was written in pins that undos have emptied. They leave it when a redo brings that back. */
+  readonly emptied: readonly AutoDeletedNote[];
 }
 
-export const EMPTY_BOARD_HISTORY: BoardHistory = { done: [], undone: [] };
+export const EMPTY_BOARD_HISTORY: BoardHistory = { done: [], undone: [], emptied: [] };
 
 /** Pins that the action created, changed or deleted; others only moved. */
 export type NoteChanges = ReadonlyMap<string, Pick<PinChange, "note" | "historyId">>;
@@ -90,7 +92,10 @@ export function findPushedOut(
 export function recordStep({ done }: BoardHistory, step: BoardStep, isContinued = false): BoardHistory {
   const newest = done.at(-1);
   const extended = isContinued && newest ? joinSteps(newest, step) : null;
-  return { done: extended ? [...done.slice(0, -1), extended] : [...makeRoom(done), step], undone: [] };
+  return {
+    ...EMPTY_BOARD_HISTORY,
+    done: extended ? [...done.slice(0, -1), extended] : [...makeRoom(done), step],
+  };
 }
 
 /** Room for one more, which stays a step of its own. */
@@ -180,7 +185,7 @@ function restoreOrder(current: readonly string[], wanted: readonly string[]): re
  * A deleted pin was brought back by hand: taking back its deletion must not bring it a second time. The entry is that of the
  * deletion, or what others have put in its place.
  */
-export function forgetDeletion({ done, undone }: BoardHistory, entry: AutoDeletedNote): BoardHistory {
+export function forgetDeletion(history: BoardHistory, entry: AutoDeletedNote): BoardHistory {
   const isIt = ({ id, historyId }: PinChange) => historyId === entry.id || id === entry.note.id;
   const forget = (step: BoardStep): BoardStep[] => {
     const pins = step.pins.filter((change) => !isIt(change));
@@ -188,13 +193,14 @@ export function forgetDeletion({ done, undone }: BoardHistory, entry: AutoDelete
     // An undo of nothing would be a key that does nothing.
     return pins.length === 0 ? [] : [{ ...step, pins }];
   };
-  return { done: done.flatMap(forget), undone: undone.flatMap(forget) };
+  return { ...history, done: history.done.flatMap(forget), undone: history.undone.flatMap(forget) };
 }
 
 /** The history of pins that came back under new ids. */
-export function renamePins({ done, undone }: BoardHistory, names: ReadonlyMap<string, string>): BoardHistory {
+export function renamePins(history: BoardHistory, names: ReadonlyMap<string, string>): BoardHistory {
+  if (names.size === 0) return history;
   const rename = (step: BoardStep): BoardStep => renameInStep(step, names);
-  return names.size === 0 ? { done, undone } : { done: done.map(rename), undone: undone.map(rename) };
+  return { ...history, done: history.done.map(rename), undone: history.undone.map(rename) };
 }
 
 export function renameInStep(step: BoardStep, names: ReadonlyMap<string, string>): BoardStep {

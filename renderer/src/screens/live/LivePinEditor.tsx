@@ -27,7 +27,7 @@ import { useLeftNote } from "./useLeftNote.js";
 import { useLiveNote } from "./useLiveNote.js";
 import { useNextNote } from "./useNextNote.js";
 import { useSettings } from "./useSettings.js";
-import { useStrayLetters } from "./useStrayLetters.js";
+import { useStrayKeys } from "./useStrayKeys.js";
 import { useUndoKeys } from "./useUndoKeys.js";
 
 const FULL_BOARD = "The pin board is full. Delete a pin there, then try again.";
@@ -88,7 +88,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   };
 
   useUndoKeys(!settings.isVisible, open.undo, open.redo);
-  useStrayLetters(!settings.isVisible && (overlay === null || overlay === "palette"), () => {
+  useStrayKeys(!settings.isVisible && (overlay === null || overlay === "palette"), open.tool, () => {
     if (isDrawing) modes.exitDrawingMode();
     else editor.current?.focus();
   });

@@ -102,6 +102,7 @@ export function useOpenNote({ note, keptText, renamedNotes, tool, undoes, ...hos
     formatting,
     drawing,
     setDrawing,
+    tool,
     isDrawing,
     isDrawingSelected,
     dropDrawings,

@@ -284,7 +284,7 @@ it("the tools of a pin that is out of sight don't stand on another one", async (
   await button("Pin options").waitFor();
 });
 
-it("while a pin is open, no key moves or deletes it as a whole, and letters typed on its tools are text", async () => {
+it("while a pin is open, no key moves or deletes it as a whole, and what is typed on its tools is text", async () => {
   await openSoup();
   const place = await boxOf("Soup");
   await page.keyboard.press("Tab");
@@ -296,9 +296,8 @@ it("while a pin is open, no key moves or deletes it as a whole, and letters type
   await page.keyboard.press("Backspace");
   await button("Draw on pin").click();
   await page.keyboard.press("Backspace");
-  expect(await texts()).toContain("Soup first line!");
-  await page.keyboard.type("! Yes");
-  await expect.poll(texts).toContain("Soup first line!! Yes");
+  await page.keyboard.type("? Yes");
+  await expect.poll(texts).toContain("Soup first line? Yes");
 });
 
 it("who comes back from another window finds the board where it was, also when a pin elsewhere has the keyboard", async () => {

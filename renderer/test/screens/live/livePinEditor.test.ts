@@ -162,13 +162,25 @@ it("who uses the pointer writes on after each tool", async () => {
   expect((await paper()).text).toEqual(["ab cde f"]);
 });
 
-it("who draws and then writes means the note: his letters are in it, and the space bar takes no line back", async () => {
+it("who draws and then writes means the note: all his keys arrive there, and the space bar takes no line back", async () => {
   await button("Draw on pin").click();
   await button("Size settings").waitFor();
   for (let count = 0; count < 3; count++) await draw();
   await button("Undo drawing").click();
   await page.keyboard.type("milk and tea");
   expect(await paper()).toMatchObject({ text: ["milk and tea"], strokes: 2 });
+  for (const [key, letter, text] of [
+    ["Enter", "!", ["milk and tea", "!"]],
+    ["Backspace", "?", ["milk and tea", "?"]],
+    ["Control+Home", "*", ["*milk and tea", "?"]],
+  ] as const) {
+    await button("Draw on pin").click();
+    await button("Size settings").waitFor();
+    await draw();
+    await page.keyboard.press(key);
+    await page.keyboard.type(letter);
+    expect((await paper()).text).toEqual(text);
+  }
 });
 
 it("letters that are typed while a button has the focus, or after moving the window, are in the note", async () => {

@@ -9,7 +9,6 @@ import {
   useState,
 } from "react";
 import { flushSync } from "react-dom";
-import { isStrayLetter } from "../../../controls/isWrittenIn.js";
 import { letterOf } from "../../../controls/letterOf.js";
 import {
   atomId,
@@ -25,6 +24,7 @@ import { setColor } from "../../content/noteChanges.js";
 import type { PinContentHost } from "../../content/PinContent.js";
 import type { NoteEditingHost } from "../../note/NoteEditing.js";
 import { goToPlace, takeKeptPlace, useKeptPlace } from "../../note/notePlace.js";
+import { passStrayKey } from "../../note/passStrayKey.js";
 import { useOpenNote } from "../../note/useOpenNote.js";
 import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
 import type { InitialPlace } from "../state/boardState.js";
@@ -193,11 +193,12 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
         isAtKeyboard.current = true;
         handlePinNoteEditorKeyDownCapture(event);
       }}
-      onKeyDown={({ nativeEvent }) => {
-        if (!isStrayLetter(nativeEvent)) return;
-        if (mode === "draw") flushSync(leaveMode);
-        editor.current?.focus();
-      }}
+      onKeyDown={({ nativeEvent }) =>
+        passStrayKey(nativeEvent, open.tool, () => {
+          if (mode === "draw") flushSync(leaveMode);
+          editor.current?.focus();
+        })
+      }
       onPointerDownCapture={() => {
         isAtKeyboard.current = false;
       }}

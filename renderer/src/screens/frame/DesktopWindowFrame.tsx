@@ -39,6 +39,8 @@ export function DesktopWindowFrame({
 
   return (
     <div className={`${styles.frame} ${pinBoard ? styles.pinBoard : ""}`}>
+      {/* The first Tab leads into the screen, not to the window's buttons. */}
+      <div className={styles.content}>{children}</div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a shortcut of the mouse; the button does the same */}
       <header
         className={`${styles.titleBar} ${controls?.platform === "darwin" ? styles.mac : ""}`}
@@ -68,7 +70,6 @@ export function DesktopWindowFrame({
           </fieldset>
         )}
       </header>
-      <div className={styles.content}>{children}</div>
     </div>
   );
 }

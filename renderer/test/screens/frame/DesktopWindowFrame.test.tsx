@@ -49,6 +49,19 @@ test("the frame draws the window's buttons; a double click beside them maximises
   expect(asked).toHaveLength(4);
 });
 
+test("Tab reaches what is in the window before its buttons", () => {
+  globalThis.nuvrelWindowControls = { platform: "linux" } as WindowControlsBridge;
+  const container = document.createElement("div");
+  act(() =>
+    createRoot(container).render(
+      <DesktopWindowFrame>
+        <button type="button">Approve</button>
+      </DesktopWindowFrame>,
+    ),
+  );
+  expect(container.querySelector("button")!.textContent).toBe("Approve");
+});
+
 test.each(["win32", "darwin"])("on %s the platform has its own", (platform) => {
   const { asked, title, buttons, doubleClick } = show(platform);
   expect(buttons).toEqual([]);

@@ -205,6 +205,62 @@ test.each(["saved", "deleted"])(
   },
 );
 
+const changeHistory = ({ relay, room }: Desktop, autoDeletedNotes: typeof room.autoDeletedNotes) =>
+  runInMutationScope(relay, room, async () => changeRoom(relay, room, { autoDeletedNotes }));
+
+test.each([
+  [2, 0, 1, 0],
+  [2, 1, 0, 0],
+  [3, 0, 1, 1],
+])(
+  "of %i computers, %i removes %i; what that deletes alone stays with the others when it is back, invited by %i",
+  async (count, first, second, inviting) => {
+    const all = await startDesktops(count);
+    const [one, two] = [all[first], all[second]] as [Desktop, Desktop];
+    for (const other of all) if (other !== one) await pair(one, other);
+    for (const text of ["Milk", "Bread, tea", "Salt", "Rice"]) await one.pin(text);
+    await one.type("Family");
+    const note = { ...one.room.document.live, id: "old", text: "Soap", createdAt: 1 };
+    const entry = { id: "entry", note, deletedAt: 1, autoClearSeconds: 0, deletionReason: "manual" } as const;
+    await changeHistory(one, [entry]);
+    await vi.waitFor(() => {
+      for (const { pins, room } of all)
+        expect([pins.length, room.document.live.text, room.autoDeletedNotes.length]).toEqual([
+          4,
+          "Family",
+          1,
+        ]);
+    });
+    await one.bridge.node.remove(two.deviceId);
+    await vi.waitFor(() => expect(two.members).not.toContain(two.deviceId));
+    await one.handle();
+    two.enterRoom("222222");
+    await two.openGroup();
+
+    await changeHistory(two, []);
+    await two.edit(({ live, pins, ...document }) => {
+      const emptied = { ...live, text: "" };
+      const kept = pins.filter(({ text }) => text !== "Milk");
+      const cut = kept.map((pin) => (pin.text === "Bread, tea" ? { ...pin, text: "Bread, eggs" } : pin));
+      return { ...document, live: emptied, active: emptied, pins: cut };
+    });
+    await one.edit((document) => ({
+      ...document,
+      pins: document.pins.filter(({ text }) => text !== "Salt"),
+    }));
+    await pair(...((inviting === first ? [one, two] : [two, one]) as [Desktop, Desktop]));
+    await vi.waitFor(() => {
+      for (const { pins, room } of all) {
+        expect([room.document.live.text, pins]).toEqual([
+          "Family",
+          ["Bread, eggs", "Bread, tea", "Milk", "Rice"],
+        ]);
+        expect(room.autoDeletedNotes.map((deleted) => deleted.note.text)).toEqual(["Soap"]);
+      }
+    });
+  },
+);
+
 test("a pin stays on the board when somebody returns who had it as the live note before the groups became one", async () => {
   const network = new Network();
   const [zero, one, two] = (await startDesktops(3, network)) as [Desktop, Desktop, Desktop];

@@ -28,6 +28,7 @@ import {
   mergeGroupDocumentImportMappings,
 } from "./document/mappings.js";
 import { entryOf, hasSameKeys, keepKnown } from "./document/registers.js";
+import { markRemoval } from "./document/removalMarks.js";
 import {
   isGroupDocumentReplicaState,
   MAX_GROUP_DOCUMENT_REPLICA_BYTES,
@@ -128,10 +129,15 @@ export function resetGroupSyncStateForStandalone(
 ): GroupSyncState {
   const scopes = control.aliases.map(({ groupId }) => groupId);
   const repaired = repairGroupDocumentReplicaOrigins(document, scopes);
+  const forked = forkGroupDocumentReplica(repaired, group.groupId).state;
+  const active = activeMembers(control);
+  const removed = group.members.find(
+    ({ deviceId }) => !active.some((member) => member.deviceId === deviceId),
+  );
   return {
     version: 1,
     control: createGroupControlReplica(group),
-    document: forkGroupDocumentReplica(repaired, group.groupId).state,
+    document: removed ? markRemoval(forked, removed.enrollmentId) : forked,
     merges: [],
     documentMappings: [],
   };

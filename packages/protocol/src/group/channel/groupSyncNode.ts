@@ -14,6 +14,7 @@ import { assertJoined } from "../document/join.js";
 import { forgetMoved, leaveOut, makeRoom } from "../document/makeRoom.js";
 import { findShownText, readView } from "../document/materialize.js";
 import { type CausalClock, entryOf } from "../document/registers.js";
+import { wasRemovedSince } from "../document/removalMarks.js";
 import { assertState } from "../document/validate.js";
 import { writeEdit } from "../document/writeEdit.js";
 import type {
@@ -47,6 +48,7 @@ import {
   keepSavedNotes,
   keepUnseenNotes,
 } from "./texts/keepNotes.js";
+import { keepOwnNotes } from "./texts/keepOwnNotes.js";
 import { joinWrittenTexts, keepUnreadTexts } from "./texts/keepTexts.js";
 import { findMixedNumbers, type MixedNumbers, separateNumbers } from "./texts/separateNumbers.js";
 
@@ -319,7 +321,7 @@ export class GroupSyncNode {
   commitPairing(
     proposal: GroupSyncState,
     remote: GroupControlMember,
-    remoteClock = proposal.document.clock,
+    remoteClock?: CausalClock,
   ): Promise<void> {
     this.release();
     return this.#channel.mutate((state) => {
@@ -443,6 +445,8 @@ export class GroupSyncNode {
     const unmoved = forgetMoved(sides, merged.document);
     if (unmoved !== sides) this.#options.onError(new Error(IS_IN_HISTORY));
     return this.#write(merged, (writer) => {
+      if (pairedClock && wasRemovedSince(pairedClock, current.document.clock))
+        keepOwnNotes(writer, unmoved[0]);
       continueClearedNote(writer, sides[0], sides[1], this.#now(), current.document.groupId);
       continueClearedNote(writer, sides[1], sides[0], this.#now(), offered.document.groupId);
       keepSavedNotes(writer, sides[0], sides[1]);
@@ -450,7 +454,9 @@ export class GroupSyncNode {
       // Not in the proposal: other versions work that out too, and must come to the same.
       if (current.document.groupId !== groupId) writer.fillLiveNote(sides[0], sides[1].clock);
       const { notes } = writer.document;
-      for (const [id, { joined }] of joinWrittenTexts(writer)) {
+      // Whoever comes back leaves it to the others to keep theirs apart from what he has made of it.
+      const comesBack = pairedClock && wasRemovedSince(current.document.clock, pairedClock);
+      for (const [id, { joined }] of comesBack ? [] : joinWrittenTexts(writer)) {
         if (this.#now() - notes[id]!.updatedAt < MAX_DELAY_MS) continue;
         const mixed = findMixedNumbers(writer.actor, notes[id]!, joined);
         if (mixed.size > 0) this.#mixedNumbers.set(id, mixed);

@@ -17,6 +17,7 @@ import {
   keepDrawings,
   keepImportedPins,
   newNote,
+  noteContent,
 } from "../../document/notes.js";
 import {
   type CausalClock,
@@ -30,7 +31,7 @@ import {
 } from "../../document/registers.js";
 import { idSet, keepHistoryTombstones, keepTombstones } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote, TextVersion } from "../../records.js";
-import type { LetteredText } from "./letteredText.js";
+import { EMPTY_TEXT, type LetteredText } from "./letteredText.js";
 
 type State = GroupDocumentReplicaState;
 
@@ -146,6 +147,21 @@ export class DocumentWriter {
     this.dropNote(former.id);
     const shown = { ...former, ...text.value, attachments: [...text.value.attachments] };
     this.#dropHistory(({ note }) => note.id === former.id && !addsContent(note, [shown]));
+  }
+
+  /**
+   * Gives a note the content back that it had. What stands there by now goes on as pins. Who is still writing that has seen the former
+   * letters go, so these are new ones.
+   */
+  putBack({ id, ...content }: NuvrelNote, apart: readonly LetteredText[]): void {
+    this.writeText(id, EMPTY_TEXT, apart);
+    const note = this.#document.notes[id]!;
+    const drawings = content.drawings.map((drawing) => [drawing.id, write(this.#dot, drawing)] as const);
+    this.#putNote(id, {
+      ...note,
+      content: write(this.#dot, noteContent({ id, ...content })),
+      drawings: keepDrawings(sortedMap([...Object.entries(note.drawings), ...drawings])),
+    });
   }
 
   /** Deletes a note that has nothing of its own any more. */

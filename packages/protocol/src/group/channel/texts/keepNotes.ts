@@ -77,7 +77,12 @@ const goOnIn = (present: LetteredText, written: LetteredText): LetteredText | nu
   joinVersions(present, { ...written, letters: { ...written.letters, ground: present.letters.ground } });
 
 /** Goes on with a note that is gone in the one of that id. False where that has no space for both. */
-function goOnWith(writer: DocumentWriter, former: NuvrelNote, written: LetteredText, id: string): boolean {
+export function goOnWith(
+  writer: DocumentWriter,
+  former: NuvrelNote,
+  written: LetteredText,
+  id: string,
+): boolean {
   const note = entryOf(writer.document.notes, id);
   const text = note ? goOnIn(joinContent(note).joined, written) : takeLetters(written);
   if (text) writer.continueNote(former, id, text);
@@ -158,7 +163,7 @@ const findSavedId = ({ document: { notes } }: DocumentWriter, text: LetteredText
   Object.keys(notes).find((id) => isPinned(notes[id]!) && haveSameLetters(text, notes[id]!));
 
 /** Whether a note still has letters of a text. */
-function haveSameLetters({ value, letters }: LetteredText, note: ReplicatedNote): boolean {
+export function haveSameLetters({ value, letters }: LetteredText, note: ReplicatedNote): boolean {
   // Of thousands of notes, hardly any has had one.
   if (!note.content.some((version) => haveCommonLetters(letters, readLetters(version, note.origin))))
     return false;

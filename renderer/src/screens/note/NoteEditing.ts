@@ -13,6 +13,7 @@ import type { DeletedNotes } from "../content/changeDeletedNote.js";
 import { clearNote, type NoteChange } from "../content/noteChanges.js";
 import {
   type ChangeRecord,
+  type Continuation,
   canUndo,
   EMPTY_HISTORY,
   findContinuedStep,
@@ -28,10 +29,9 @@ import {
 export interface NoteEditingHost {
   /**
    * Takes over a new version of the note, and returns the note as it is then; null when it can't be kept. `previous` is the
-   * version that was changed: what others have done since then is joined with it. `isContinued`: it is more of the change
-   * before.
+   * version that was changed: what others have done since then is joined with it.
    */
-  write(note: NuvrelNote, previous: NuvrelNote, isContinued: boolean): NuvrelNote | null;
+  write(note: NuvrelNote, previous: NuvrelNote, continuation?: Continuation): NuvrelNote | null;
   showTextLimit(): void;
   /** The change wasn't taken. What the user sees of it must go as well. */
   dropRefused(): void;
@@ -48,14 +48,15 @@ export class NoteEditing {
   #cleared: readonly { readonly note: NuvrelNote; readonly historyId?: string | undefined }[];
   #isWrittenHere: boolean;
 
-  /** `former`: the same on a screen that is gone. What can be taken back there can be here. */
+  /** `former`: the same on a screen that is gone. What can be taken back there can be here; else what the host remembers. */
   constructor(
     note: NuvrelNote,
     readonly host: () => NoteEditingHost,
     former?: NoteEditing,
+    history: NoteHistory = EMPTY_HISTORY,
   ) {
     this.#note = former ? former.#note : note;
-    this.#history = former ? former.#history : EMPTY_HISTORY;
+    this.#history = former ? former.#history : history;
     this.#cleared = former ? former.#cleared : [];
     this.#isWrittenHere = former ? former.#isWrittenHere : false;
   }
@@ -86,7 +87,11 @@ export class NoteEditing {
   }
 
   /** False when nothing changed. */
-  change(change: NoteChange, record: ChangeRecord | null = { kind: "editing" }): boolean {
+  change(
+    change: NoteChange,
+    record: ChangeRecord | null = { kind: "editing" },
+    way?: "undone" | "redone",
+  ): boolean {
     const before = this.#note;
     const changed = change(before);
     if (changed === before) return false;
@@ -97,7 +102,8 @@ export class NoteEditing {
     const step = record && findContinuedStep(this.#history, { before, localAfter: changed }, record);
     // The host hasn't heard of a gesture that was only announced.
     const isContinued = !!step && step.before !== step.localAfter;
-    const note = this.host().write({ ...changed, updatedAt: Date.now() }, before, isContinued);
+    const continuation = isContinued ? "continued" : way;
+    const note = this.host().write({ ...changed, updatedAt: Date.now() }, before, continuation);
     if (!note) {
       this.host().dropRefused();
       return false;
@@ -148,24 +154,24 @@ export class NoteEditing {
 
   /** Takes back the newest change. Returns where the user goes on in the text; null where that stays the same. */
   undo(only?: UndoableChanges): TextSelection | null {
-    const selection = this.#step(undoChange(this.#history, this.#note, only));
+    const selection = this.#step(undoChange(this.#history, this.#note, only), "undone");
     this.#followCleared();
     return selection;
   }
 
   redo(): TextSelection | null {
     const before = this.#note;
-    const selection = this.#step(redoChange(this.#history, before));
+    const selection = this.#step(redoChange(this.#history, before), "redone");
     this.#followCleared(before);
     return selection;
   }
 
   /** A step that the note has no room for stays where it is. */
-  #step(step: HistoryStep | null): TextSelection | null {
+  #step(step: HistoryStep | null, way: "undone" | "redone"): TextSelection | null {
     if (!step) return null;
     const history = this.#history;
     this.#history = step.history;
-    if (step.note === this.#note || this.change(() => step.note, null)) return step.selection;
+    if (step.note === this.#note || this.change(() => step.note, null, way)) return step.selection;
     this.#history = history;
     return null;
   }

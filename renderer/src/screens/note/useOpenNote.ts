@@ -13,7 +13,7 @@ import type { PinContentHost } from "../content/PinContent.js";
 import { placeAttachments } from "../content/placeAttachments.js";
 import { usePinContent } from "../content/usePinContent.js";
 import { canvasSettingsOf, FIRST_DRAWING_SETTINGS } from "../tools/drawingSettings.js";
-import type { UndoableChanges } from "../undo/noteHistory.js";
+import type { NoteHistory, UndoableChanges } from "../undo/noteHistory.js";
 import { NoteEditing, type NoteEditingHost } from "./NoteEditing.js";
 import { useRefusals } from "./useRefusals.js";
 
@@ -32,6 +32,8 @@ export interface OpenNoteHost {
   deletedNotes: NoteEditingHost["deletedNotes"];
   /** What was done on the screen before. */
   former?: NoteEditing | undefined;
+  /** What was done in the note before it was opened. */
+  readHistory?: () => NoteHistory;
   /** An attachment or a drawing was selected. It has a menu of its own, which needs the place of others. */
   onSelect: () => void;
   content: Omit<PinContentHost, "note" | "editor" | "paper" | "isHidden" | "onResize">;
@@ -53,7 +55,9 @@ export function useOpenNote({ note, keptText, renamedNotes, tool, undoes, ...hos
     showTextLimit: () => editor.current?.showTextLimit(),
     dropRefused,
   };
-  const [editing] = useState(() => new NoteEditing(note, () => latest.current, host.former));
+  const [editing] = useState(
+    () => new NoteEditing(note, () => latest.current, host.former, host.readHistory?.()),
+  );
   useLayoutEffect(
     () => editing.receive(note, keptText, renamedNotes),
     [editing, note, keptText, renamedNotes],

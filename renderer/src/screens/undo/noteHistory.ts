@@ -53,6 +53,9 @@ export interface OwnChange extends NoteChange {
 /** How a change is remembered: as a step of its own, or as more of the drawing before it. */
 export type ChangeRecord = Pick<OwnChange, "kind" | "selectionBefore" | "selectionAfter"> | "continued";
 
+/** What a change goes on with: it is more of the one before, or the way back from one, or back to it. */
+export type Continuation = "continued" | "undone" | "redone";
+
 /** What was taken back, and can be repeated. */
 type UndoneChange = OwnChange | (NoteChange & { kind: "others" });
 

@@ -29,6 +29,7 @@ import {
   writeInPin,
 } from "../../../src/screens/board/state/pinActions.js";
 import { redoBoardChange, undoBoardChange } from "../../../src/screens/board/state/undoBoard.js";
+import { readNoteHistory } from "../../../src/screens/board/state/undoSteps.js";
 import {
   arrangeNewestFirst,
   changeSearch,
@@ -39,6 +40,8 @@ import {
   toggleColourFilter,
 } from "../../../src/screens/board/state/viewActions.js";
 import { BARS_BOTTOM, RESULTS_BOTTOM, ZOOM_CORNER } from "../../../src/screens/board/viewport/bars.js";
+import { NoteEditing } from "../../../src/screens/note/NoteEditing.js";
+import type { Continuation } from "../../../src/screens/undo/noteHistory.js";
 import { createPin } from "./createPin.js";
 import { openTestBoard } from "./openTestBoard.js";
 
@@ -264,6 +267,54 @@ test("an undo or redo changes nothing out of sight: it first shows the pins, als
       step(board);
       expect(textsOf()).toEqual([step === undoBoardChange ? "a" : "a word", "b"]);
     }
+});
+
+test("who opens a pin again takes back and repeats there what was done before, also on the board", () => {
+  const { board, textsOf } = open("a");
+  const openEditor = () => {
+    const host = {
+      write: (...change: [NuvrelNote, NuvrelNote, Continuation?]) => writeInPin(board, ...change),
+      deletedNotes: board.host,
+      showTextLimit() {},
+      dropRefused() {},
+    };
+    return new NoteEditing(
+      board.findPin("id of a")!,
+      () => host,
+      undefined,
+      readNoteHistory(board.history, "id of a"),
+    );
+  };
+  const first = openEditor();
+  for (const word of [" one", " two", " three", " four"])
+    first.change((note) => ({ ...note, text: note.text + word }));
+  first.undo();
+  undoBoardChange(board); // what was taken back in the pin is there again
+  undoBoardChange(board);
+  const seen: string[] = [];
+  const look = () => seen.push(...textsOf());
+  const second = openEditor();
+  for (const step of [() => second.undo(), () => second.redo(), () => second.undo(), () => second.undo()]) {
+    step();
+    look();
+  }
+  const third = openEditor();
+  for (const step of [() => third.redo(), () => third.redo(), () => third.undo()]) {
+    step();
+    look();
+  }
+  for (let step = 0; step < 5; step++) third.undo();
+  look();
+  expect(seen).toEqual([
+    "a one two",
+    "a one two three",
+    "a one two",
+    "a one",
+    "a one two",
+    "a one two three",
+    "a one two",
+    "a",
+  ]);
 });
 
 test("who takes back an arrangement or a deletion sees the pins where they lie then", () => {

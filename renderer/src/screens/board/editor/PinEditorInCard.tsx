@@ -11,6 +11,7 @@ import {
   movePinInZOrder,
   writeInPin,
 } from "../state/pinActions.js";
+import { readNoteHistory } from "../state/undoSteps.js";
 import { PinNoteEditor } from "./PinNoteEditor.js";
 
 /** The open pin's editor, at work on the board. */
@@ -35,7 +36,8 @@ export function PinEditorInCard({ pin, width, height }: { pin: NuvrelNote; width
       zoom={zoom}
       initialPlace={board.getState().initialPlace}
       onInitialPlaceConsumed={() => board.change({ initialPlace: null })}
-      onChange={(note, previous, isContinued) => writeInPin(board, note, previous, isContinued)}
+      onChange={(note, previous, continuation) => writeInPin(board, note, previous, continuation)}
+      readHistory={() => readNoteHistory(board.history, id)}
       deletedNotes={board.host}
       changeNote={(noteId, change) => changeClosedPin(board, noteId, change)}
       onDelete={() => deletePins(board, [id])}

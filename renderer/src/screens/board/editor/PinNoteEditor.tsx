@@ -26,6 +26,7 @@ import type { NoteEditingHost } from "../../note/NoteEditing.js";
 import { goToPlace, takeKeptPlace, useKeptPlace } from "../../note/notePlace.js";
 import { passStrayKey } from "../../note/passStrayKey.js";
 import { useOpenNote } from "../../note/useOpenNote.js";
+import type { NoteHistory } from "../../undo/noteHistory.js";
 import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
 import type { InitialPlace } from "../state/boardState.js";
 import { type PinEditorMode, type PinEditorPopup, PinEditorToolbar } from "./PinEditorToolbar.js";
@@ -54,6 +55,8 @@ export interface PinNoteEditorProps {
   onInitialPlaceConsumed: () => void;
   onChange: NoteEditingHost["write"];
   deletedNotes: NoteEditingHost["deletedNotes"];
+  /** What was done in the pin before it was opened. */
+  readHistory: () => NoteHistory;
   /** Changes a pin that may be closed by now. */
   changeNote: PinContentHost["changeNote"];
   onDelete: () => void;
@@ -82,6 +85,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     undoes: "recorded",
     write: props.onChange,
     deletedNotes: props.deletedNotes,
+    readHistory: props.readHistory,
     onSelect: () => setPopup(null),
     isHidden: !isSettled,
     content: {

@@ -15,6 +15,7 @@ import {
 import { CHANGE_TOO_LARGE } from "../../../sync/session/desktopSyncSession.js";
 import { changeDeletedNote } from "../../content/changeDeletedNote.js";
 import { joinChange, type LateChange } from "../../content/noteChanges.js";
+import type { Continuation } from "../../undo/noteHistory.js";
 import { NATURAL_CARD, type PinPosition, UNKNOWN_POSITION } from "../geometry/board.js";
 import { estimateLargestCardSize, recordPinContentHeight } from "../geometry/cardSize.js";
 import { findFreePinSlot, findNewestPinAnchor } from "../geometry/freeSlot.js";
@@ -280,13 +281,13 @@ export function writeInPin(
   board: Board,
   note: NuvrelNote,
   previous: NuvrelNote,
-  isContinued = false,
+  continuation?: Continuation,
 ): NuvrelNote | null {
   board.catchUp();
   const id = board.idOf(note.id);
-  if (id !== note.id) return writeInPin(board, { ...note, id }, { ...previous, id }, isContinued);
+  if (id !== note.id) return writeInPin(board, { ...note, id }, { ...previous, id }, continuation);
   if (id === board.deletedPin?.id) {
-    if (board.bringBackDeletedPin()) return writeInPin(board, note, previous, isContinued);
+    if (board.bringBackDeletedPin()) return writeInPin(board, note, previous, continuation);
     explainRefusal(board, 0);
     return null;
   }
@@ -298,7 +299,7 @@ export function writeInPin(
     changeDeletedNote(board.host, id, (deleted) => joinChange(note, previous, { ...deleted, id }));
   if (!written || written === previous) return written;
   const step = describeStep(before, board.layout, [], new Map([[id, { note: [current, written] }]]));
-  board.history = recordStep(board.history, step, isContinued);
+  board.history = recordStep(board.history, step, continuation);
   return written;
 }
 

@@ -5,7 +5,15 @@ import {
   type NuvrelNote,
   rememberEach,
 } from "@vantorel/protocol";
-import { countLost, joinChanges } from "../../undo/noteHistory.js";
+import {
+  type Continuation,
+  countLost,
+  EMPTY_HISTORY,
+  joinChanges,
+  type NoteHistory,
+  type OwnChange,
+  recordChange,
+} from "../../undo/noteHistory.js";
 import type { PinCardSize, PinPosition } from "../geometry/board.js";
 import { isManualPinSize } from "../geometry/cardSize.js";
 import type { BoardLayout } from "./boardRecords.js";
@@ -44,6 +52,8 @@ export interface BoardStep {
   readonly isDeletion?: boolean;
   /** Older entries of the history that had to leave it for the step's pins. */
   readonly pushedOut?: readonly AutoDeletedNote[];
+  /** Somebody has taken back or repeated something in the open pin. */
+  readonly way?: "undone" | "redone" | undefined;
 }
 
 export interface BoardHistory {
@@ -89,12 +99,18 @@ export function findPushedOut(
 }
 
 /** A new action, or more of the newest: what was taken back before it can't be repeated any more. */
-export function recordStep({ done }: BoardHistory, step: BoardStep, isContinued = false): BoardHistory {
+export function recordStep(
+  { done }: BoardHistory,
+  step: BoardStep,
+  continuation?: Continuation,
+): BoardHistory {
   const newest = done.at(-1);
-  const extended = isContinued && newest ? joinSteps(newest, step) : null;
+  const isContinued = continuation === "continued";
+  const extended = isContinued && newest && !newest.way ? joinSteps(newest, step) : null;
+  const next = isContinued ? step : { ...step, way: continuation };
   return {
     ...EMPTY_BOARD_HISTORY,
-    done: extended ? [...done.slice(0, -1), extended] : [...makeRoom(done), step],
+    done: extended ? [...done.slice(0, -1), extended] : [...makeRoom(done), next],
   };
 }
 
@@ -120,7 +136,7 @@ function joinSteps(first: BoardStep, second: BoardStep, mostLost = Infinity): Bo
     if (!joined) return null;
     pins.push(joined);
   }
-  return { ...second, order: [first.order[0], second.order[1]], pins };
+  return { ...second, order: [first.order[0], second.order[1]], pins, way: undefined };
 }
 
 function joinPinChanges(earlier: PinChange, later: PinChange, mostLost: number): PinChange | null {
@@ -141,6 +157,24 @@ const findEdit = rememberEach(({ note }: PinChange): EditHistoryEntry | null => 
   const [before, localAfter] = note ?? [];
   return before && localAfter ? { before, localAfter } : null;
 });
+
+/** What was done in a pin, for whoever opens it again. */
+export function readNoteHistory({ done, undone }: BoardHistory, pinId: string): NoteHistory {
+  const findEdits = ({ pins }: BoardStep) => pins.flatMap((pin) => (pin.id === pinId && findEdit(pin)) || []);
+  let history = EMPTY_HISTORY;
+  for (const step of done)
+    for (const edit of findEdits(step)) {
+      const { own, undone } = history;
+      const [takenBack, repeated] = [own.at(-1), undone.at(-1)];
+      if (step.way === "undone" && takenBack)
+        history = { ...history, own: own.slice(0, -1), undone: [...undone, takenBack] };
+      else if (step.way === "redone" && repeated)
+        history = { ...history, own: [...own, repeated as OwnChange], undone: undone.slice(0, -1) };
+      else history = recordChange(history, edit, { kind: "editing" });
+    }
+  const takenBack = undone.flatMap(findEdits).map((edit) => ({ kind: "editing", ...edit }) as const);
+  return { ...history, undone: [...history.undone, ...takenBack] };
+}
 
 /** The layout with the step's pins where they were before it (0) or after it (1). */
 export function applyLayout<Layout extends BoardLayout>(

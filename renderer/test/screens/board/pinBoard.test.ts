@@ -651,6 +651,14 @@ it("who deletes more pins at once than the history keeps is asked first", async 
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
+  const first = page.locator("[data-pin-id='0']");
+  await first.getByLabel("Select pin").focus();
+  await press("ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown");
+  await nextFrames();
+  const seen = await first.boundingBox();
+  await press("Control+a", "Delete", "Escape");
+  await nextFrames();
+  expect(await first.boundingBox(), "who says no sees what they saw").toEqual(seen);
   await press("Control+a", "Delete", "Delete");
   await button("Cancel").click();
   expect(await texts()).toHaveLength(11);

@@ -126,8 +126,8 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
   const recordHeight = useHeightRecorder();
   const elementOf = useKnownElements();
   const [focused, setFocused] = useState<string | null>(null);
-  /** What has the keyboard again when the user comes back from another window. */
-  const leftWindowAt = useRef<Element | null>(null);
+  /** What has the keyboard again when the user comes back from another window, or has answered a question. */
+  const leftAt = useRef<Element | null>(null);
   /** A double click may begin on a panel that is closed by it, and end on the card below. */
   const firstPress = useRef({ x: 0, y: 0 });
 
@@ -166,14 +166,14 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
         if (cardAround(event.target) !== editing || editing === null) event.preventDefault();
       }}
       onBlur={({ target }) => {
-        leftWindowAt.current = target === document.activeElement ? target : null;
+        leftAt.current = target;
         setFocused(null);
       }}
       onFocus={(event: FocusEvent) => {
         const id = cardAround(event.target);
         setFocused(focusedCard(event.target));
         // Whoever was in the card already sees the part of it that they want to see.
-        const before = event.relatedTarget ?? leftWindowAt.current;
+        const before = event.relatedTarget ?? leftAt.current;
         if (before && pinAround(before) === id) return;
         if (!event.target.matches(":focus-visible")) return;
         const card = cards.find((placed) => placed.id === id);

@@ -15,6 +15,7 @@ import {
   type RepeatedNoteChange,
   rememberEach,
   repeatNoteChange,
+  setRichTextScale,
   type TextRun,
   type TextSelection,
   textEditSpan,
@@ -122,7 +123,7 @@ function findKeystroke({
 
 /**
  * The step that the change is more of. A gesture with a drawing tool reports what it has drawn so far, and a word comes and goes
- * letter by letter, up to the blanks behind it.
+ * letter by letter, up to the blanks behind it. The slider for the text size reports each size that it passes.
  */
 export function findContinuedStep(
   { own }: NoteHistory,
@@ -131,11 +132,22 @@ export function findContinuedStep(
 ): OwnChange | undefined {
   if (record === "continued") return own.findLast(({ kind }) => kind === "drawing");
   const newest = own.at(-1);
+  const sized = findSizedStretch({ ...record, ...change });
+  if (newest && sized) return deepEqual(findSizedStretch(newest), sized) ? newest : undefined;
   const { selectionBefore, letter, isDeleted } = createOwnChange(change, record);
   if (!newest?.letter || !letter || newest.isDeleted !== isDeleted) return undefined;
   if (!isOneWord(newest.letter, letter)) return undefined;
   const caret = findEndOfTyping(newest, change.before);
   return selectionBefore?.start === caret && selectionBefore?.end === caret ? newest : undefined;
+}
+
+/** The selected text where the change gives it another size, and does nothing else. */
+function findSizedStretch({ before, localAfter, selectionBefore }: OwnChange): TextSelection | undefined {
+  if (before.text !== localAfter.text || deepEqual(before.richText, localAfter.richText)) return undefined;
+  const [former, sizeless] = [before, localAfter].map(({ text, richText }) =>
+    setRichTextScale(text, richText, { start: 0, end: text.length }, 1),
+  );
+  return deepEqual(former, sizeless) ? selectionBefore : undefined;
 }
 
 /**

@@ -1,4 +1,4 @@
-import { caretAt, MEDIA_PLACEHOLDER } from "@vantorel/protocol";
+import { caretAt, MEDIA_PLACEHOLDER, setRichTextScale } from "@vantorel/protocol";
 import { expect, it } from "vitest";
 import { pasteIntoNote } from "../../../src/editors/index.js";
 import { clearNote } from "../../../src/screens/content/noteChanges.js";
@@ -163,6 +163,27 @@ it.each([
   for (const expected of ["Buy cream", text]) {
     opened.editing.redo();
     expect(opened.note.text).toBe(expected);
+  }
+});
+
+it("all sizes that a pull at the slider passes are one step", () => {
+  const opened = openEditing({ text: "Buy milk" });
+  opened.change(mark(0, 8, { bold: true }));
+  const states = [contentOf(opened.note)];
+  for (const selection of [
+    { start: 0, end: 8 },
+    { start: 4, end: 8 },
+  ]) {
+    for (const scale of [1.1, 1.2, 1.3].map((passed) => passed + selection.start / 10))
+      opened.change(
+        (note) => ({ ...note, richText: setRichTextScale(note.text, note.richText, selection, scale) }),
+        { kind: "editing", selectionBefore: selection, selectionAfter: selection },
+      );
+    states.push(contentOf(opened.note));
+  }
+  for (const state of states.toReversed().slice(1)) {
+    opened.editing.undo();
+    expect(contentOf(opened.note)).toEqual(state);
   }
 });
 

@@ -1,5 +1,6 @@
-import { MEDIA_PLACEHOLDER, setRichTextMarks } from "@vantorel/protocol";
+import { MEDIA_PLACEHOLDER, type NuvrelNote, setRichTextMarks } from "@vantorel/protocol";
 import { createWindowMedia } from "@vantorel/renderer/media/createWindowMedia";
+import { NoteEditing } from "@vantorel/renderer/screens/note/NoteEditing";
 import { ManualClock } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Network } from "../../relay/test/groupBridge/support/network.js";
@@ -93,6 +94,34 @@ test("pins that windows delete by the id from before a pairing are gone on all c
   expect([one.texts, two.texts]).toEqual([[], []]);
   const history = one.window.getState().autoDeletedNotes.map(({ note }) => note.text);
   expect(history.sort()).toEqual(["Oat", "Rye"]);
+});
+
+test("what two clear while they are apart is in the history once", async () => {
+  const { pairingCode } = await one.bridge.mesh.host("654321");
+  await two.bridge.mesh.join({ pairingCode });
+  await comeToRest(one, two);
+  one.write("", "Milk");
+  await comeToRest(one, two);
+  one.network.setOnline(two.deviceId, false);
+  for (const { document, window } of [one, two]) {
+    const { operations } = window;
+    const write = (live: NuvrelNote) =>
+      operations.setDocument((current) => ({ ...current, live, active: live })).live;
+    const host = {
+      write,
+      showTextLimit() {},
+      dropRefused() {},
+      deletedNotes: { autoDeletedNotes: [], ...operations },
+    };
+    new NoteEditing(document.live, () => host).clear();
+    clock.advance(500);
+    await comeToRest(one, two);
+  }
+  one.network.setOnline(two.deviceId, true);
+  clock.advance(3000);
+  await comeToRest(one, two);
+  for (const { texts, window } of [one, two])
+    expect([texts, window.getState().autoDeletedNotes.map(({ note }) => note.text)]).toEqual([[], ["Milk"]]);
 });
 
 test.each(["cut off", "removed"])(

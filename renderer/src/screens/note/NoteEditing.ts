@@ -1,6 +1,6 @@
 import {
   addsContent,
-  createId,
+  createDerivedId,
   hasNuvrelNoteContent,
   hasSameContent,
   MAX_AUTO_DELETED_NOTES,
@@ -131,8 +131,9 @@ export class NoteEditing {
 
   /** Returns the id of the entry; none for a blank note. */
   #file(note: NuvrelNote): string | undefined {
-    // The note itself goes on under its id.
-    return this.host().deletedNotes.archiveDeletedNotes([{ ...note, id: createId("note") }])?.[0]?.id;
+    // The note itself goes on under its id. Whoever else clears this version of it files the same.
+    const id = createDerivedId("cleared:", note.id, note.updatedAt);
+    return this.host().deletedNotes.archiveDeletedNotes([{ ...note, id }])?.[0]?.id;
   }
 
   /** What an undo has brought back leaves the history, and returns there when a redo clears it from the note as it was `before`. */

@@ -16,7 +16,7 @@ import type { WindowStorage } from "../../storage/windowStorage.js";
 import { findKeptNote } from "../note/notePlace.js";
 import { ErrorMessage } from "../notices/ErrorMessage.js";
 import { BoardContext, type BoardScreen } from "./BoardContext.js";
-import { Cards, cardAround, findMatchInCard, measureLongPins, pinAround } from "./cards/Cards.js";
+import { Cards, cardAround, findMatchesInCard, measureLongPins, pinAround } from "./cards/Cards.js";
 import { beginPinDrag } from "./cards/dragging.js";
 import styles from "./PinBoard.module.css";
 import { BoardBars, ZoomControls } from "./panels/BoardBars.js";
@@ -57,7 +57,7 @@ function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()
   const left = findKeptNote(host.document.pins);
   if (left) openPin(board, left.id);
   const contents = new CardContents(viewport);
-  board.findMatch = (id, query) => findMatchInCard(board, contents, id, query);
+  board.findMatches = (id, query) => findMatchesInCard(board, contents, id, query);
   board.isInUse = () => document.hasFocus() || document.documentElement.matches(":hover");
   board.measureLongPins = (pins) => measureLongPins(board, contents, pins);
   return { board, contents };

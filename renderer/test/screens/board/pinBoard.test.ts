@@ -225,6 +225,35 @@ it("what a step of the search brings into sight is marked there", async () => {
   await expect.poll(marked).toEqual(["SOUP"]);
 });
 
+it("a step of the search leads through the places of a long pin before it leaves that", async () => {
+  const place = (name: string) => `${name} milk\n${"water\n".repeat(60)}`;
+  const pins = [["first", "second", "third"].map(place).join(""), "fourth milk"].map((text, index) =>
+    createPin(`${index}`, text, { updatedAt: 9000 - index }),
+  );
+  await page.evaluate((opened) => window.board.open(opened), pins);
+  const seen = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll("[data-pin-id] [dir=auto]")]
+        .filter((line) => line.textContent!.includes("milk"))
+        .filter((line) => {
+          const { top, bottom } = line.getBoundingClientRect();
+          return top > 116 && bottom < innerHeight;
+        })
+        .map((line) => line.textContent!.split(" ")[0]),
+    );
+  await button("Search saved pins").click();
+  await page.keyboard.type("milk");
+  await expect.poll(seen).toContain("first");
+  for (const name of ["second", "third", "fourth", "first"]) {
+    await page.keyboard.press("Enter");
+    await expect.poll(seen).toContain(name);
+  }
+  for (const name of ["fourth", "third", "second", "first"]) {
+    await button("Previous search result").click();
+    await expect.poll(seen).toContain(name);
+  }
+});
+
 it("the search shows the place where a long pin has what one looks for, as one types, with Enter and when it closes", async () => {
   const text = `${`${"W".repeat(30)}\n`.repeat(300)}needle`;
   const ranges = [{ start: text.length - 3, end: text.length, marks: { bold: true as const } }];

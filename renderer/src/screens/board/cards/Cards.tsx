@@ -16,7 +16,7 @@ import { useBoardScreen } from "../BoardContext.js";
 import { PinEditorInCard } from "../editor/PinEditorInCard.js";
 import { isSurelyShort, recordPinContentHeight } from "../geometry/cardSize.js";
 import type { Point } from "../geometry/zoom.js";
-import { findPreview, markMatches, measureFirstMatch } from "../preview/markMatches.js";
+import { findPreview, markMatches, measureMatches } from "../preview/markMatches.js";
 import type { Board } from "../state/Board.js";
 import type { BoardState } from "../state/boardState.js";
 import { selectOnlyPin } from "../state/boardState.js";
@@ -78,15 +78,21 @@ export function measureLongPins(board: Board, contents: CardContents, pins: read
   );
 }
 
-/** Where a card has what is searched for; its beginning when that isn't shown. */
-export function findMatchInCard(board: Board, contents: CardContents, id: string, query: string): Point {
+/** The places where a card has what is searched for; its beginning when none is shown. */
+export function findMatchesInCard(
+  board: Board,
+  contents: CardContents,
+  id: string,
+  query: string,
+): readonly Point[] {
   measureCards(board, contents, [id]);
   reachAllPins(board); // the board can't be moved beyond its pins
   const card = findCard(id);
   const preview = card && findPreview(card);
-  if (!preview) return { x: 0, y: 0 };
-  const match = measureFirstMatch(preview, query);
-  return match ? findPointInCard(card, match.left, match.top) : { x: 0, y: 0 };
+  const matches = preview ? measureMatches(preview, query) : [];
+  return matches.length > 0
+    ? matches.map(({ left, top }) => findPointInCard(card!, left, top))
+    : [{ x: 0, y: 0 }];
 }
 
 /** To be called before the search closes. */

@@ -7,7 +7,7 @@ const MATCH = "match";
 const SLICE_MS = 5;
 /** Cards that are filled, written in or moved one after the other are looked through together. */
 const SETTLED_AFTER_MS = 100;
-/** The window paints no more without a pause. Where many cards are in sight, each shows fewer. */
+/** The window paints and measures no more without a pause. Where many cards are in sight, each shows fewer. */
 const MOST_MARKS = 1000;
 
 /**
@@ -104,14 +104,15 @@ function* listMatchesIn(preview: Element, query: string): Generator<StaticRange 
 /** The text that a card shows; null before it has its content. */
 export const findPreview = (card: Element): HTMLElement | null => card.querySelector(`.${styles.text}`);
 
-/** Where the first match in such a text stands in the window, or would; null without any. */
-export function measureFirstMatch(preview: Element, query: string): DOMRect | null {
+/** Where the matches in such a text stand in the window, or would: the first ones, of very many. */
+export function measureMatches(preview: Element, query: string): DOMRect[] {
+  const range = document.createRange();
+  const places: DOMRect[] = [];
   for (const match of listMatchesIn(preview, query)) {
     if (!match) continue;
-    const range = document.createRange();
     range.setStart(match.startContainer, match.startOffset);
     range.setEnd(match.endContainer, match.endOffset);
-    return range.getBoundingClientRect();
+    if (places.push(range.getBoundingClientRect()) === MOST_MARKS) break;
   }
-  return null;
+  return places;
 }

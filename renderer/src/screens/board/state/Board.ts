@@ -44,8 +44,8 @@ export class Board {
   written: NuvrelNote | null = null;
   /** What was seen before a new pin was shown, as long as that is still seen. */
   leftView: { readonly view: BoardView; readonly since: BoardView } | null = null;
-  /** Where a pin's card has what is searched for, in board units; told by the screen. */
-  findMatch: (id: string, query: string) => Point = () => ({ x: 0, y: 0 });
+  /** The places where a pin's card has what is searched for, in board units; told by the screen. */
+  findMatches: (id: string, query: string) => readonly Point[] = () => [{ x: 0, y: 0 }];
   /** Somebody looks at the board, or is about to press something there; told by the screen. */
   isInUse: () => boolean = () => false;
   /** Finds out the heights that were only estimated so far, before pins are laid beside each other; done by the screen. */

@@ -8,7 +8,7 @@ import {
   SMALLEST_READABLE_ZOOM,
 } from "../geometry/zoom.js";
 import { ZOOM_TOLERANCE } from "../viewport/BoardViewport.js";
-import { FLOATING_EDGE, RESULTS_BOTTOM, ROOM_AROUND_PINS } from "../viewport/bars.js";
+import { FLOATING_EDGE, RESULTS_BOTTOM, ROOM_AROUND_PINS, ZOOM_CORNER } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
 import { filterPins } from "./boardLists.js";
 import { type BoardState, NOTHING_SELECTED } from "./boardState.js";
@@ -52,19 +52,22 @@ export function fitAllPins(board: Board): void {
   else viewport.zoomToTarget(fit);
 }
 
-/** The current result's card, or as much of it as the window shows around what was found; null without a result. */
-function findResultPart(board: Board): (PinPosition & Size) | null {
+/** Where the current result has what is searched for, in board units from the corner of its card. */
+const findPlaces = (board: Board): readonly Point[] =>
+  board.currentResult ? board.findMatches(board.currentResult.id, board.getState().query) : [];
+
+/** The current result's card, or as much of it as the window shows around a place there; null without a result. */
+function findResultPart(board: Board, place = findPlaces(board)[0]): (PinPosition & Size) | null {
   const pin = board.currentResult;
-  if (!pin) return null;
+  if (!pin || !place) return null;
   const { size, view } = board.viewport;
-  const match = board.findMatch(pin.id, board.getState().query);
-  const cut = (start: number, length: number, room: number, place: number) => {
+  const cut = (start: number, length: number, room: number, middle: number) => {
     const seen = Math.min(length, room / view.zoom);
-    return [start + Math.max(0, Math.min(length - seen, place - seen / 2)), seen] as const;
+    return [start + Math.max(0, Math.min(length - seen, middle - seen / 2)), seen] as const;
   };
   const card = cardOf(board, pin);
-  const [left, width] = cut(card.left, card.width, size.width - 2 * FLOATING_EDGE, match.x);
-  const [top, height] = cut(card.top, card.height, size.height - 2 * ROOM_AROUND_PINS, match.y);
+  const [left, width] = cut(card.left, card.width, size.width - 2 * FLOATING_EDGE, place.x);
+  const [top, height] = cut(card.top, card.height, size.height - 2 * ROOM_AROUND_PINS, place.y);
   return { left, top, width, height };
 }
 
@@ -85,23 +88,41 @@ export function revealResult(board: Board): void {
   if (part) board.viewport.reveal(part, RESULTS_BOTTOM);
 }
 
-/** Goes to the next or the previous result, and from the last one to the first; 0 goes to the current one. */
+/** Which of the places in the current result the window shows. */
+function findSeenPlaces(board: Board, places: readonly Point[]): readonly boolean[] {
+  const { viewport, currentResult } = board;
+  const { width, height } = viewport.size;
+  const card = cardOf(board, currentResult!);
+  return places.map((place) => {
+    const { x, y } = viewport.toWindow({ x: card.left + place.x, y: card.top + place.y });
+    return x > 0 && x < width && y > RESULTS_BOTTOM && y < height - ZOOM_CORNER.height;
+  });
+}
+
+/**
+ * Goes to the next or the previous result, and from the last one to the first; 0 goes to the current one. A long pin first shows
+ * the places that it has beyond those in sight.
+ */
 export function stepSearchResult(board: Board, delta: 1 | 0 | -1): void {
-  const { results } = board;
-  if (results.length === 0) return;
-  const result = results[(board.resultIndex + delta + results.length) % results.length]!;
-  if (result.id !== board.getState().result?.id) board.change({ result });
-  const part = findResultPart(board);
+  if (!board.currentResult) return;
+  const places = findPlaces(board);
+  const seen = findSeenPlaces(board, places);
+  const nearest = delta > 0 ? seen.lastIndexOf(true) : seen.indexOf(true);
+  let place = delta !== 0 && nearest >= 0 ? places[nearest + delta] : undefined;
+  if (!place) {
+    const { results } = board;
+    const result = results[(board.resultIndex + delta + results.length) % results.length]!;
+    if (result.id !== board.getState().result?.id) board.change({ result });
+    place = findPlaces(board).at(delta < 0 ? -1 : 0);
+  }
+  const part = findResultPart(board, place);
   if (part) board.viewport.glideTo(middleOf(part));
 }
 
-/** For who presses Enter in the search field: the current result first, and the next one when that is in sight. */
+/** For who presses Enter in the search field: the current result first, and what follows it when that is in sight. */
 export function followSearch(board: Board, delta: 1 | -1): void {
-  const { viewport } = board;
-  const part = findResultPart(board);
-  if (!part) return;
-  const { x, y } = viewport.toWindow(middleOf(part));
-  const isInSight = x > 0 && x < viewport.size.width && y > 0 && y < viewport.size.height;
+  if (!board.currentResult) return;
+  const isInSight = findSeenPlaces(board, findPlaces(board)).includes(true);
   stepSearchResult(board, isInSight ? delta : 0);
 }
 

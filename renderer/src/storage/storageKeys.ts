@@ -107,6 +107,8 @@ export const LOCAL_ONLY_VIEW_KEY = "nuvrel.localOnlyView.v1";
 export const FORMATTING_CONTEXT_RESET_KEY = "nuvrel.formattingContextReset";
 /** In the window's own session storage: its editor was entered. */
 export const EDITOR_ENTERED_KEY = "vantorel.editorEnteredThisWindow.v1";
+/** In the window's own session storage: this device was removed from its group. */
+export const DEVICE_REMOVED_KEY = "vantorel.deviceRemoved.v1";
 /** In the window's own session storage: where the user was in the open note before a reload. */
 export const OPEN_NOTE_KEY = "vantorel.openNote.v1";
 /** Why a reset failed, until the user has read it. */

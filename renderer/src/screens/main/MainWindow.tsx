@@ -51,7 +51,7 @@ export function MainWindow() {
     : session.group;
   const devices = pairing.isLocalOnly ? [] : session.connectedDevices;
   return (
-    <DesktopWindowFrame notice={session.error} finish={session.finishSending}>
+    <DesktopWindowFrame notice={pairing.notice} finish={session.finishSending}>
       <LivePinEditor
         code={session.code}
         clientId={session.clientId}

@@ -25,6 +25,8 @@ export interface PairingCourse {
   readonly isLocalOnly: boolean;
   /** This desktop was paired before. */
   readonly isRemembered: boolean;
+  /** Others have removed this desktop from the group, and its user hasn't turned to pairing since. */
+  readonly isRemoved: boolean;
   /** The members when the screen for adding a device was opened; null while it is closed. */
   readonly addDeviceBaseline: readonly string[] | null;
   /** A pairing by six digits has the window. */
@@ -68,10 +70,12 @@ export const openPairingCourse = (stored: {
   isEditorEntered: boolean;
   isLocalOnly: boolean;
   isRemembered: boolean;
+  isRemoved: boolean;
 }): PairingCourse => ({
   view: stored.isEditorEntered ? "editor" : "unresolved",
   isLocalOnly: stored.isLocalOnly,
   isRemembered: stored.isRemembered,
+  isRemoved: stored.isRemoved,
   addDeviceBaseline: null,
   isManual: false,
   isPreparing: false,
@@ -158,6 +162,7 @@ function take(course: PairingCourse, event: PairingEvent): PairingCourse {
       return {
         ...withFeedback(course, { type: "cancel" }),
         ...IDLE,
+        isRemoved: false,
         screenError: null,
         addDeviceBaseline: memberIds,
       };
@@ -218,6 +223,7 @@ const commit = (course: PairingCourse): PairingCourse => ({
   ...course,
   isLocalOnly: false,
   isRemembered: true,
+  isRemoved: false,
 });
 
 const isManualActive = ({ facts }: PairingCourse): boolean => !!(facts?.request || facts?.waiting);
@@ -255,6 +261,8 @@ const failApproval = (course: PairingCourse, error: string): PairingCourse =>
 function takeFacts(course: PairingCourse, facts: SessionFacts): PairingCourse {
   const { facts: before } = course;
   let next: PairingCourse = { ...course, facts };
+  const { deviceId } = facts;
+  if (before && isMember(before, deviceId) && !isMember(facts, deviceId)) next = { ...next, isRemoved: true };
   if (facts.request !== (before?.request ?? null) || facts.waiting !== (before?.waiting ?? null))
     next = takeManualPairing(next, facts, before?.request != null);
   if (facts.error !== (before?.error ?? null) || facts.pairingError !== (before?.pairingError ?? null))

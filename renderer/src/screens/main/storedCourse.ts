@@ -1,6 +1,7 @@
 import { openWindowStorage } from "../../storage/keptStorage.js";
 import { keepSessionRecord, readSessionRecord } from "../../storage/sessionRecord.js";
 import {
+  DEVICE_REMOVED_KEY,
   EDITOR_ENTERED_KEY,
   HAS_PAIRED_DEVICE_KEY,
   LOCAL_ONLY_VIEW_KEY,
@@ -24,15 +25,18 @@ export const readStoredCourse = (): PairingCourse =>
     isEditorEntered: readSessionRecord(EDITOR_ENTERED_KEY) === "true",
     isLocalOnly: isSet(LOCAL_ONLY_VIEW_KEY),
     isRemembered: isSet(HAS_PAIRED_DEVICE_KEY),
+    isRemoved: readSessionRecord(DEVICE_REMOVED_KEY) === "true",
   });
 
 export function storeCourse({
   isLocalOnly,
   isRemembered,
+  isRemoved,
   view,
-}: Pick<PairingCourse, "isLocalOnly" | "isRemembered" | "view">): void {
+}: Pick<PairingCourse, "isLocalOnly" | "isRemembered" | "isRemoved" | "view">): void {
   keepFlag(LOCAL_ONLY_VIEW_KEY, isLocalOnly);
   keepFlag(HAS_PAIRED_DEVICE_KEY, isRemembered);
+  keepSessionRecord(DEVICE_REMOVED_KEY, isRemoved ? "true" : null);
   markEditorEnteredThisWindow(view === "editor");
 }
 

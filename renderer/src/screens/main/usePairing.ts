@@ -21,6 +21,7 @@ const FEEDBACK_SHOWN_FOR = 350;
 const APPROVAL_LEADS_WITHIN = 30_000;
 
 const NOT_CONNECTED = "The devices could not connect. Try the code again.";
+const REMOVED = "This device was removed from the group.";
 const NOT_CREATED = "Couldn’t create a pairing code. Try again.";
 
 /** The session of the main window, and which screen is right for it. */
@@ -41,8 +42,11 @@ export function usePairing(deviceName: string, onCanonicalDeviceName: (name: str
   const facts = readSessionFacts(session);
   if (!hasSameFacts(facts, course.facts)) dispatch({ type: "session", facts });
 
-  const { isLocalOnly, isRemembered, view, feedback, approved } = course;
-  useEffect(() => storeCourse({ isLocalOnly, isRemembered, view }), [isLocalOnly, isRemembered, view]);
+  const { isLocalOnly, isRemembered, isRemoved, view, feedback, approved } = course;
+  useEffect(
+    () => storeCourse({ isLocalOnly, isRemembered, isRemoved, view }),
+    [isLocalOnly, isRemembered, isRemoved, view],
+  );
 
   const { generation, visible } = feedback;
   useEffect(() => {
@@ -122,6 +126,7 @@ export function usePairing(deviceName: string, onCanonicalDeviceName: (name: str
     session,
     screen,
     screenProps,
+    notice: session.error ?? (isRemoved ? REMOVED : null),
     isLocalOnly,
     isConnecting: connecting,
     isComplete:

@@ -46,7 +46,12 @@ const follow = (course: PairingCourse, ...steps: (PairingEvent | Partial<Session
     return reducePairing(current, event);
   }, course);
 
-const fresh = openPairingCourse({ isEditorEntered: false, isLocalOnly: false, isRemembered: false });
+const fresh = openPairingCourse({
+  isEditorEntered: false,
+  isLocalOnly: false,
+  isRemembered: false,
+  isRemoved: false,
+});
 const paired = follow({ ...fresh, isRemembered: true }, together);
 const approve: PairingEvent = { type: "decided", attemptId: "attempt", approve: true, now: 1 };
 
@@ -126,7 +131,12 @@ test("a join that fails or is cancelled leads back to where it began, and the en
 });
 
 test("who went on without pairing and joins a device after the next start keeps the connection for that", () => {
-  const course = openPairingCourse({ isEditorEntered: false, isLocalOnly: true, isRemembered: false });
+  const course = openPairingCourse({
+    isEditorEntered: false,
+    isLocalOnly: true,
+    isRemembered: false,
+    isRemoved: false,
+  });
   const joining = follow(course, {}, { type: "joinStarted", attemptId: "first" });
   expect(isAlone(joining)).toBe(false);
   expect(isAlone(follow(joining, { type: "joinEnded", attemptId: "first" }))).toBe(true);
@@ -136,6 +146,14 @@ test("without its last other device the window begins anew; while there is one i
   expect(follow(paired, { removalRevision: 1 }).view).toBe("editor");
   const left = { members: [desk], peers: [], hasDevices: false, removalRevision: 1 };
   expect(follow(paired, left)).toMatchObject({ view: "pairing", isRemembered: false });
+});
+
+test("who was removed by others is told until he turns to pairing, not who removes others himself", () => {
+  expect(follow(paired, { members: [desk] }).isRemoved).toBe(false);
+  // The desktop moves to a group of its own.
+  const removed = follow(paired, { members: [phone] }, { members: [desk] });
+  expect(removed.isRemoved).toBe(true);
+  expect(follow(removed, { type: "addDeviceOpened" }).isRemoved).toBe(false);
 });
 
 test("who goes on without pairing is alone, unless a device has come meanwhile", () => {

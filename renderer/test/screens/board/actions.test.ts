@@ -318,18 +318,26 @@ test("who opens a pin again takes back and repeats there what was done before, a
 });
 
 test("who takes back an arrangement or a deletion sees the pins where they lie then", () => {
-  const { board } = open("a", "b", "c");
-  const countSeen = () =>
-    board.document.pins.filter((pin) => board.viewport.shows(cardOf(board, pin))).length;
-  const corner = new Map(board.document.pins.map(({ id }, index) => [id, { left: 500 * index, top: 0 }]));
+  const { board, receive } = open("a", "b", "c");
+  const ids = board.document.pins.map(({ id }) => id);
+  const listSeen = () => {
+    const pins = board.document.pins.filter((pin) => board.viewport.shows(cardOf(board, pin)));
+    return pins.map(({ text }) => text).sort();
+  };
+  const corner = new Map(ids.map((id, index) => [id, { left: 500 * index, top: 0 }]));
   board.change({ positions: corner });
   arrangeNewestFirst(board);
+  receive((pins) => [...pins, createPin("new", "new")]);
+  board.change({ positions: new Map(board.positions).set("new", { left: 100, top: 100 }) });
   undoBoardChange(board);
-  expect(countSeen()).toBe(3);
-  deletePins(board, ["id of a", "id of b", "id of c"]);
+  expect(listSeen()).toEqual(expect.arrayContaining(["a", "b", "c"]));
+  expect(board.positions.get("id of a")).toEqual({ left: 0, top: 0 });
+  expect(board.positions.get("new")!.top, "what came since makes way").toBeGreaterThan(425);
+  receive((pins) => pins.filter(({ id }) => id !== "new"));
+  deletePins(board, ids);
   board.viewport.scrollTo(7000, 7000);
   undoBoardChange(board);
-  expect(countSeen()).toBe(3);
+  expect(listSeen()).toEqual(expect.arrayContaining(["a", "b", "c"]));
 });
 
 test("words that undos have taken out of a pin until it was blank are in the history, until redos bring them back", () => {

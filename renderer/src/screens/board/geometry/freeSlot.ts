@@ -33,7 +33,7 @@ export const listPlacedCards = (
   });
 
 /** Whether a card there would keep clear of all others. */
-const isPinSlotFree = (
+export const isPinSlotFree = (
   { left, top }: PinPosition,
   { width, height }: Size,
   placed: readonly Card[],

@@ -59,7 +59,7 @@ export function pushUndoSnapshot(
 }
 
 /** A free place near the pin that was changed last. */
-function findPlace(board: Board, note: NuvrelNote): PinPosition {
+export function findPlace(board: Board, note: NuvrelNote): PinPosition {
   const { sizes } = board.getState();
   const others = board.document.pins.filter(({ id }) => id !== note.id);
   const anchor = findNewestPinAnchor(others, board.positions, sizes);

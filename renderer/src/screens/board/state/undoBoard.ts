@@ -9,12 +9,13 @@ import {
   newNoteIds,
 } from "@vantorel/protocol";
 import { repeatChange } from "../../undo/noteHistory.js";
+import { isPinSlotFree } from "../geometry/freeSlot.js";
 import { SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import { BARS_BOTTOM } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
 import { keepPresent } from "./boardState.js";
 import { cardOf, lookAtPins } from "./extent.js";
-import { explainRefusal, filePins, removePins } from "./pinActions.js";
+import { explainRefusal, filePins, findPlace, removePins } from "./pinActions.js";
 import {
   applyLayout,
   type BoardStep,
@@ -60,6 +61,7 @@ function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1): void {
   board.history = isDone
     ? { ...history, [from]: others, [to]: [...history[to], applied] }
     : { ...history, [from]: [...others, applied] };
+  if (isDone) makeWay(board, applied);
   const isLost = listSeen(board, applied).length < Math.max(1, seen.length / 2);
   if (isDone && isLost) showPins(board, findPins(board, applied));
 }
@@ -76,6 +78,18 @@ function listSeen(board: Board, step: BoardStep): NuvrelNote[] {
   return findPins(board, step).filter(
     (pin) => visible.has(pin) && viewport.shows(cardOf(board, pin), -BARS_BOTTOM),
   );
+}
+
+/** Pins that came since the step lie where there was room then: they make way for those that return there. */
+function makeWay(board: Board, step: BoardStep): void {
+  const known = new Set(step.order.flat());
+  const moved = step.pins.filter(({ place: [from, to] }) => from.position !== to.position);
+  const cards = findPins(board, { ...step, pins: moved }).map((pin) => cardOf(board, pin));
+  for (const pin of board.document.pins.filter(({ id }) => !known.has(id))) {
+    const card = cardOf(board, pin);
+    if (!isPinSlotFree(card, card, cards))
+      board.change({ positions: new Map(board.positions).set(pin.id, findPlace(board, pin)) });
+  }
 }
 
 function showPins(board: Board, pins: readonly NuvrelNote[]): void {

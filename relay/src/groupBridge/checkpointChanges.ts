@@ -14,7 +14,7 @@ function nameDocument({ clock, groupId }: GroupDocumentReplicaState): string {
   return `${writes} ${groupId}`;
 }
 
-const withDocument = (
+export const withDocument = (
   { state, ...checkpoint }: GroupSyncCheckpoint,
   document: GroupDocumentReplicaState,
 ): GroupSyncCheckpoint => ({ ...checkpoint, state: { ...state, document } });

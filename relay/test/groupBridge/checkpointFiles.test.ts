@@ -133,6 +133,20 @@ test("a change of the document isn't written whole until there is a pause; in th
   expect(await fileSystem.readdir("/group")).toEqual(["group-sync-v1.json"]);
 });
 
+test("what the room has changed is stored only in the log, with the room's own part, also when more than the notes is new", async () => {
+  const { fileSystem } = new MemoryDisk();
+  const log = createLog();
+  const files = new CheckpointFiles(PATH, fileSystem, log);
+  await files.write(first);
+  // As with the first letter after each start.
+  const told = first.state.document;
+  const next = { ...write(first, 10), told };
+  await files.follow(next, true);
+  expect(JSON.parse((await fileSystem.readFile(PATH)).toString())).toEqual({ ...first, told });
+  expect(await new CheckpointFiles(PATH, fileSystem, log).read()).toEqual(next);
+  await files.close();
+});
+
 test("whoever goes on typing while a slow disk is busy doesn't have the checkpoint written for each letter", async () => {
   const log = createLog();
   const files = new CheckpointFiles(PATH, new MemoryDisk().fileSystem, log);

@@ -651,6 +651,21 @@ test("an open pin stays where the filter hides its new colour, and goes when it 
   expect(board.visiblePins).toEqual([]);
 });
 
+test("who was led to a pin that is gone in a moment sees those that came with it, else what he saw before", () => {
+  const { board, receive } = open("a");
+  const { view } = board.viewport;
+  const live = createPin("live", "the live note of a computer that joins", { updatedAt: 3000 });
+  const leave = () => receive((pins) => pins.filter(({ id }) => id !== "live"));
+  receive((pins) => [...pins, live]);
+  expect(board.viewport.view).not.toEqual(view);
+  leave();
+  expect(board.viewport.view).toEqual(view);
+  receive((pins) => [...pins, live, createPin("other", "other", { updatedAt: 2000 })]);
+  leave();
+  const { left, top } = board.positions.get("other")!;
+  expect(board.viewport.view).toMatchObject({ worldX: left + 212, worldY: top + 212.5 });
+});
+
 test("pins that arrive get a free place near the newest one and are shown, unless somebody is at work on the board", () => {
   const { board, receive } = open("a");
   const { left, top } = board.positions.get("id of a")!;

@@ -42,8 +42,12 @@ export class Board {
   hasSeenFirstSync = false;
   /** The open pin as it was last written here; null while nothing was. */
   written: NuvrelNote | null = null;
-  /** What was seen before a new pin was shown, as long as that is still seen. */
-  leftView: { readonly view: BoardView; readonly since: BoardView } | null = null;
+  /** What was seen before new pins were shown, as long as these are still seen; `arrived` are those from elsewhere. */
+  leftView: {
+    readonly view: BoardView;
+    readonly since: BoardView;
+    readonly arrived: readonly NuvrelNote[];
+  } | null = null;
   /** The places where a pin's card has what is searched for, in board units; told by the screen. */
   findMatches: (id: string, query: string) => readonly Point[] = () => [{ x: 0, y: 0 }];
   /** Somebody looks at the board, or is about to press something there; told by the screen. */

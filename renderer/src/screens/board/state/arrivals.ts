@@ -4,8 +4,9 @@ import { PIN_BOARD_CENTRE, PIN_BOARD_SIZE } from "../geometry/board.js";
 import { resolvePinCardSize } from "../geometry/cardSize.js";
 import { createSlotFinder, findNewestPin, findNewestPinAnchor } from "../geometry/freeSlot.js";
 import type { Board } from "./Board.js";
+import type { BoardView } from "./boardRecords.js";
 import { keepPresent } from "./boardState.js";
-import { cardOf, findExtent, lookAtCard } from "./extent.js";
+import { cardOf, findExtent, lookAtCard, returnToLeftView } from "./extent.js";
 import { filePins } from "./pinActions.js";
 import { keepWrittenPins } from "./undoBoard.js";
 
@@ -18,7 +19,7 @@ export function placeArrivedPins(board: Board): void {
   const { host, document } = board;
   keepWrittenPins(board);
   if (!host.isSynchronized && host.primaryJournalArrivalRevision === 0) return;
-  const { positions, isManual, selection, panel } = board.getState();
+  const { positions, isManual } = board.getState();
   const known = board.knownPinIds;
   board.knownPinIds = new Set(document.pins.map(({ id }) => id));
   const isFirst = !board.hasSeenFirstSync;
@@ -31,10 +32,40 @@ export function placeArrivedPins(board: Board): void {
 
   const pins = board.visiblePins;
   const seesPins = pins.some((pin) => !isNew(pin) && board.viewport.shows(cardOf(board, pin)));
-  const isAtWork = selection.length > 0 || panel === "search" || (board.isInUse() && seesPins && !isFirst);
   // Others may bring pins back that have a place here: they lie where they were, which may be out of sight.
-  const newest = findNewestPin(pins.filter((pin) => (seesPins ? isNew(pin) : !known.has(pin.id))));
-  if (newest && !isAtWork) lookAtCard(board, cardOf(board, newest));
+  const shown = pins.filter((pin) => (seesPins ? isNew(pin) : !known.has(pin.id)));
+  if (shown.length > 0 && !isAtWork(board, seesPins && !isFirst))
+    lookAtArrived(board, shown, board.viewport.view);
+}
+
+function isAtWork(board: Board, seesPins: boolean): boolean {
+  const { selection, panel } = board.getState();
+  return selection.length > 0 || panel === "search" || (seesPins && board.isInUse());
+}
+
+function lookAtArrived(board: Board, arrived: readonly NuvrelNote[], view: BoardView): void {
+  lookAtCard(board, cardOf(board, findNewestPin(arrived)!));
+  board.leftView = { view, since: board.viewport.view, arrived };
+}
+
+/**
+ * Whoever was led to a pin that is gone again sees the others that came with it, else what they saw before: the live note of a
+ * computer that joins is a pin for a moment.
+ */
+function leaveGonePins(board: Board): void {
+  const { leftView, viewport } = board;
+  if (leftView?.since !== viewport.view) return;
+  const left = leftView.arrived.flatMap(({ id }) => board.findPin(board.idOf(id)) ?? []);
+  if (left.length === leftView.arrived.length) return;
+  if (
+    isAtWork(
+      board,
+      board.visiblePins.some((pin) => viewport.shows(cardOf(board, pin))),
+    )
+  )
+    return;
+  if (left.length > 0) lookAtArrived(board, left, leftView.view);
+  else returnToLeftView(board);
 }
 
 /** The pins lie near the newest of the others, on top of all. */
@@ -84,6 +115,7 @@ export function keepFirstLayout(board: Board): void {
  * written here is filed as well. What the history can't keep isn't deleted.
  */
 export function leaveDeletedPins(board: Board): void {
+  leaveGonePins(board);
   if (board.deletedPin) board.catchUp(); // the screen may be behind what was just written
   const { written, deletedPin } = board;
   if (written && deletedPin && (filePins(board, [written]) || board.bringBackDeletedPin()))

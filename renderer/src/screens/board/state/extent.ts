@@ -72,3 +72,9 @@ export function lookAtPins(board: Board, pins: readonly NuvrelNote[]): void {
   if (pins.length > 1 && fit.zoom >= SMALLEST_READABLE_ZOOM) board.viewport.zoomToTarget(fit);
   else lookAtCard(board, cardOf(board, findNewestPin(pins)!));
 }
+
+/** Shows again what was seen before new pins were shown. */
+export function returnToLeftView({ leftView, viewport }: Board): void {
+  const { worldX: centerX, worldY: centerY, zoom } = leftView!.view;
+  viewport.zoomToTarget({ centerX, centerY, zoom });
+}

@@ -23,7 +23,7 @@ import { SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import type { BoardLayout } from "./boardRecords.js";
 import { type InitialPlace, keepPresent, openPinInPlace } from "./boardState.js";
-import { cardOf, lookAtCard } from "./extent.js";
+import { cardOf, lookAtCard, returnToLeftView } from "./extent.js";
 import {
   type BoardStep,
   describeStep,
@@ -104,7 +104,7 @@ export function createNewPin(board: Board, now = Date.now()): void {
   });
   pushUndoSnapshot(board, before, [], new Map([[note.id, { note: [null, note] }]]));
   lookAtCard(board, cardOf(board, note), ROOM_FOR_TOOLS);
-  board.leftView = { view, since: board.viewport.view };
+  board.leftView = { view, since: board.viewport.view, arrived: [] };
 }
 
 /**
@@ -121,10 +121,8 @@ export function leaveNewPin(board: Board, formerId: string): void {
   if (changes.length !== 1 || changes[0]!.note?.[0] !== null) return;
   board.setDocument((document) => removePins(document, new Set([id])));
   forgetPins(board, new Set([id]));
-  const { leftView, viewport } = board;
-  if (leftView?.since !== viewport.view || board.getState().selection.length > 0) return;
-  const { worldX: centerX, worldY: centerY, zoom } = leftView.view;
-  viewport.zoomToTarget({ centerX, centerY, zoom });
+  if (board.leftView?.since === board.viewport.view && board.getState().selection.length === 0)
+    returnToLeftView(board);
 }
 
 /** Copies beside their originals, selected. Who was writing in the original goes on in its copy. */

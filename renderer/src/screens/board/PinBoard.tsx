@@ -16,7 +16,14 @@ import type { WindowStorage } from "../../storage/windowStorage.js";
 import { findKeptNote } from "../note/notePlace.js";
 import { ErrorMessage } from "../notices/ErrorMessage.js";
 import { BoardContext, type BoardScreen } from "./BoardContext.js";
-import { Cards, cardAround, findMatchesInCard, measureLongPins, pinAround } from "./cards/Cards.js";
+import {
+  Cards,
+  cardAround,
+  findLineInCard,
+  findMatchesInCard,
+  measureLongPins,
+  pinAround,
+} from "./cards/Cards.js";
 import { beginPinDrag } from "./cards/dragging.js";
 import styles from "./PinBoard.module.css";
 import { BoardBars, ZoomControls } from "./panels/BoardBars.js";
@@ -58,6 +65,7 @@ function openBoard(host: BoardHost, storage: WindowStorage = openWindowStorage()
   if (left) openPin(board, left.id);
   const contents = new CardContents(viewport);
   board.findMatches = (id, query) => findMatchesInCard(board, contents, id, query);
+  board.findLine = (id, line) => findLineInCard(board, contents, id, line);
   board.isInUse = () => document.hasFocus() || document.documentElement.matches(":hover");
   board.measureLongPins = (pins) => measureLongPins(board, contents, pins);
   return { board, contents };

@@ -329,6 +329,24 @@ it("while a pin is open, no key moves or deletes it as a whole, and what is type
   await expect.poll(texts).toContain("Soup first line? Yes");
 });
 
+it("an undo in a long pin first shows the line that it is about to change", async () => {
+  await openSoup();
+  await page.keyboard.insertText(`${"\nmore\n".repeat(40)}`);
+  await page.keyboard.type("last words");
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Escape");
+  for (let step = 0; step < 30; step++) await page.keyboard.press("ArrowUp");
+  const last = card("Soup").getByText("last");
+  const yOf = async () => (await last.boundingBox())!.y;
+  await expect.poll(yOf).toBeGreaterThan(800);
+  const readSoup = async () => (await texts()).find((text) => text.startsWith("Soup"))!.slice(-10);
+  await page.keyboard.press("Control+z");
+  await expect.poll(yOf).toBeLessThan(700);
+  expect([await readSoup(), (await yOf()) > 100]).toEqual(["last words", true]);
+  await page.keyboard.press("Control+z");
+  await expect.poll(readSoup).toMatch(/last $/);
+});
+
 it("who comes back from another window finds the board where it was, also when a pin elsewhere has the keyboard", async () => {
   await openSoup();
   await page.keyboard.press("Escape");

@@ -16,7 +16,7 @@ import { useBoardScreen } from "../BoardContext.js";
 import { PinEditorInCard } from "../editor/PinEditorInCard.js";
 import { isSurelyShort, recordPinContentHeight } from "../geometry/cardSize.js";
 import type { Point } from "../geometry/zoom.js";
-import { findPreview, markMatches, measureMatches } from "../preview/markMatches.js";
+import { findLine, findPreview, markMatches, measureMatches } from "../preview/markMatches.js";
 import type { Board } from "../state/Board.js";
 import type { BoardState } from "../state/boardState.js";
 import { selectOnlyPin } from "../state/boardState.js";
@@ -76,6 +76,15 @@ export function measureLongPins(board: Board, contents: CardContents, pins: read
     contents,
     long.map(({ id }) => id),
   );
+}
+
+/** Where a line of the text begins in its card. */
+export function findLineInCard(board: Board, contents: CardContents, id: string, line: number): Point {
+  measureCards(board, contents, [id]);
+  const card = findCard(id);
+  const preview = card && findPreview(card);
+  const box = preview && findLine(preview, line)?.getBoundingClientRect();
+  return box ? findPointInCard(card, box.left, box.top) : { x: 0, y: 0 };
 }
 
 /** The places where a card has what is searched for; its beginning when none is shown. */

@@ -104,6 +104,12 @@ function* listMatchesIn(preview: Element, query: string): Generator<StaticRange 
 /** The text that a card shows; null before it has its content. */
 export const findPreview = (card: Element): HTMLElement | null => card.querySelector(`.${styles.text}`);
 
+/** A line of such a text, by its number from 0: the last one that is shown, where there are fewer. */
+export function findLine(preview: Element, line: number): Element | undefined {
+  const lines = [...preview.querySelectorAll("[dir=auto]")];
+  return lines[line] ?? lines.at(-1);
+}
+
 /** Where the matches in such a text stand in the window, or would: the first ones, of very many. */
 export function measureMatches(preview: Element, query: string): DOMRect[] {
   const range = document.createRange();

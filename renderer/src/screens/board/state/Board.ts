@@ -50,6 +50,8 @@ export class Board {
   } | null = null;
   /** The places where a pin's card has what is searched for, in board units; told by the screen. */
   findMatches: (id: string, query: string) => readonly Point[] = () => [{ x: 0, y: 0 }];
+  /** Where a line of a pin's text begins in its card, in board units; told by the screen. */
+  findLine: (id: string, line: number) => Point = () => ({ x: 0, y: 0 });
   /** Somebody looks at the board, or is about to press something there; told by the screen. */
   isInUse: () => boolean = () => false;
   /** Finds out the heights that were only estimated so far, before pins are laid beside each other; done by the screen. */

@@ -69,7 +69,7 @@ export function lookAtPins(board: Board, pins: readonly NuvrelNote[]): void {
   if (!extent) return;
   reachAllPins(board);
   const fit = fitPinsInViewport(extent, board.viewport.size);
-  if (pins.length > 1 && fit.zoom >= SMALLEST_READABLE_ZOOM) board.viewport.zoomToTarget(fit);
+  if (fit.zoom >= SMALLEST_READABLE_ZOOM) board.viewport.zoomToTarget(fit);
   else lookAtCard(board, cardOf(board, findNewestPin(pins)!));
 }
 

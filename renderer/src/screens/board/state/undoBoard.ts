@@ -5,16 +5,19 @@ import {
   hasNuvrelNoteContent,
   hasSameContent,
   MAX_SYNC_PINS,
+  NOTE_TEXT_METRICS,
   type NuvrelNote,
   newNoteIds,
+  textEditSpan,
 } from "@vantorel/protocol";
 import { repeatChange } from "../../undo/noteHistory.js";
+import type { PinPosition, Size } from "../geometry/board.js";
 import { isPinSlotFree } from "../geometry/freeSlot.js";
 import { SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import { BARS_BOTTOM } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
 import { keepPresent } from "./boardState.js";
-import { cardOf, lookAtPins } from "./extent.js";
+import { cardOf, lookAtCard, lookAtPins } from "./extent.js";
 import { explainRefusal, filePins, findPlace, removePins } from "./pinActions.js";
 import {
   applyLayout,
@@ -50,7 +53,7 @@ function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1): void {
   const pins = findPins(board, step);
   const seen = listSeen(board, step);
   if (added === 0 && pins.length > 0 && seen.length === 0) {
-    showPins(board, pins);
+    showStep(board, step);
     return;
   }
   const { applied, isDone } = applyStep(board, step, side);
@@ -63,7 +66,7 @@ function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1): void {
     : { ...history, [from]: [...others, applied] };
   if (isDone) makeWay(board, applied);
   const isLost = listSeen(board, applied).length < Math.max(1, seen.length / 2);
-  if (isDone && isLost) showPins(board, findPins(board, applied));
+  if (isDone && isLost) showStep(board, applied);
 }
 
 const findPins = (board: Board, { pins }: BoardStep): NuvrelNote[] =>
@@ -76,8 +79,20 @@ function listSeen(board: Board, step: BoardStep): NuvrelNote[] {
   if (isWritten && viewport.view.zoom < SMALLEST_READABLE_ZOOM) return [];
   const visible = new Set(board.visiblePins);
   return findPins(board, step).filter(
-    (pin) => visible.has(pin) && viewport.shows(cardOf(board, pin), -BARS_BOTTOM),
+    (pin) => visible.has(pin) && viewport.shows(findPart(board, pin, step), -BARS_BOTTOM),
   );
+}
+
+/** The pin's card; of one that is longer than the window, the line in which the step changes something. */
+function findPart(board: Board, pin: NuvrelNote, { pins }: BoardStep): PinPosition & Size {
+  const card = cardOf(board, pin);
+  const { size, view } = board.viewport;
+  const length = card.height * Math.max(view.zoom, SMALLEST_READABLE_ZOOM);
+  const [before, after] = pins.find(({ id }) => id === pin.id)?.note ?? [];
+  if (!before || !after || before.text === after.text || length < size.height) return card;
+  const { prefix } = textEditSpan(before.text, after.text);
+  const line = before.text.slice(0, prefix).split("\n").length - 1;
+  return { ...card, top: card.top + board.findLine(pin.id, line).y, height: NOTE_TEXT_METRICS.lineHeight };
 }
 
 /** Pins that came since the step lie where there was room then: they make way for those that return there. */
@@ -92,10 +107,13 @@ function makeWay(board: Board, step: BoardStep): void {
   }
 }
 
-function showPins(board: Board, pins: readonly NuvrelNote[]): void {
+function showStep(board: Board, step: BoardStep): void {
+  const pins = findPins(board, step);
   const visible = new Set(board.visiblePins);
   if (!pins.every((pin) => visible.has(pin))) board.change({ filter: [] });
-  lookAtPins(board, pins);
+  const [only, ...others] = pins;
+  if (only && others.length === 0) lookAtCard(board, findPart(board, only, step));
+  else lookAtPins(board, pins);
 }
 
 /**

@@ -59,8 +59,8 @@ function findAction(board: Board, event: KeyboardEvent): (() => void) | null {
     const pin = meant.length === 1 ? board.findPin(meant[0]!) : undefined;
     if (key === "c" && pin) return () => void copyPinText(pin);
     if (key === "d" && meant.length > 0) return () => duplicatePins(board, meant);
-    if (key === "z") return () => (event.shiftKey ? redoBoardChange : undoBoardChange)(board);
-    return key === "y" ? () => redoBoardChange(board) : null;
+    if (key === "z") return () => (event.shiftKey ? redoBoardChange : undoBoardChange)(board, event.repeat);
+    return key === "y" ? () => redoBoardChange(board, event.repeat) : null;
   }
   // Whoever is at work in a pin means what is in it, wherever the focus has got to: Backspace would delete it all.
   if (event.altKey || editing !== null) return null;

@@ -262,6 +262,9 @@ test("an undo or redo changes nothing out of sight: it first shows the pins, als
     for (const step of [undoBoardChange, redoBoardChange]) {
       const before = textsOf();
       leave();
+      const left = [board.viewport.view, board.getState()];
+      step(board, true);
+      expect([board.viewport.view, board.getState()], "while the key is held down").toEqual(left);
       step(board);
       expect([textsOf(), isSeen(), board.visiblePins.length]).toEqual([before, true, 2]);
       step(board);

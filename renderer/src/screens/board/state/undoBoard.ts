@@ -28,11 +28,13 @@ import {
   renamePins,
 } from "./undoSteps.js";
 
-/** Takes back the newest action. */
-export const undoBoardChange = (board: Board): void => moveStep(board, "done", "undone", 0);
+/** Takes back the newest action. A key that is held down ends at what is out of sight. */
+export const undoBoardChange = (board: Board, isHeld = false): void =>
+  moveStep(board, "done", "undone", 0, isHeld);
 
 /** Repeats what was taken back last. */
-export const redoBoardChange = (board: Board): void => moveStep(board, "undone", "done", 1);
+export const redoBoardChange = (board: Board, isHeld = false): void =>
+  moveStep(board, "undone", "done", 1, isHeld);
 
 type Stack = "done" | "undone";
 
@@ -40,7 +42,7 @@ type Stack = "done" | "undone";
  * Nothing changes that nobody sees: where the step's pins are out of sight, this shows them, and the next call changes them. A step
  * that the session refuses stays where it is, for when there is room: it may be all that is left of a pin.
  */
-function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1): void {
+function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1, isHeld: boolean): void {
   board.catchUp();
   keepWrittenPins(board);
   const step = findStep(board, from, side);
@@ -53,7 +55,7 @@ function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1): void {
   const pins = findPins(board, step);
   const seen = listSeen(board, step);
   if (added === 0 && pins.length > 0 && seen.length === 0) {
-    showStep(board, step);
+    if (!isHeld) showStep(board, step);
     return;
   }
   const { applied, isDone } = applyStep(board, step, side);

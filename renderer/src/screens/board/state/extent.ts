@@ -63,14 +63,16 @@ export function lookAtCard(board: Board, card: PinPosition & Size, below = 0): v
   lookAt(board, card, computeCardFocusZoom({ ...card, height: card.height + below }, width, height));
 }
 
-/** Shows these pins together, or the newest of them where nobody could read them like that. */
+/** Shows these pins together; where nobody could read them like that, the newest with as many others as one can. */
 export function lookAtPins(board: Board, pins: readonly NuvrelNote[]): void {
   const extent = findExtent(board, pins);
   if (!extent) return;
   reachAllPins(board);
-  const fit = fitPinsInViewport(extent, board.viewport.size);
+  const { width, height } = board.viewport.size;
+  const fit = fitPinsInViewport(extent, { width, height });
+  const newest = cardOf(board, findNewestPin(pins)!);
   if (fit.zoom >= SMALLEST_READABLE_ZOOM) board.viewport.zoomToTarget(fit);
-  else lookAtCard(board, cardOf(board, findNewestPin(pins)!));
+  else lookAt(board, newest, Math.min(SMALLEST_READABLE_ZOOM, computeCardFocusZoom(newest, width, height)));
 }
 
 /** Shows again what was seen before new pins were shown. */

@@ -67,7 +67,7 @@ function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1, isHeld: boo
     ? { ...history, [from]: others, [to]: [...history[to], applied] }
     : { ...history, [from]: [...others, applied] };
   if (isDone) makeWay(board, applied);
-  const isLost = listSeen(board, applied).length < Math.max(1, seen.length / 2);
+  const isLost = listSeen(board, applied).length <= seen.length / 2;
   if (isDone && isLost) showStep(board, applied);
 }
 

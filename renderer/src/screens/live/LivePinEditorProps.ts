@@ -16,6 +16,8 @@ export interface LivePinEditorProps {
   document: LiveDocument;
   /** Outlasts the screen, which fills it when it goes. */
   left: RefObject<LeftNote | null>;
+  /** The note that was open before another screen is on the board by now, and another one is open. */
+  onLeftNoteSaved: () => void;
   /** Former ids of notes, with the present ones. */
   renamedNotes?: ReadonlyMap<string, string>;
   /** What the document has of the texts that stood there before, where comparing can't tell. */

@@ -1,5 +1,5 @@
 import type { PairingGroupState } from "@vantorel/protocol";
-import { lazy, Suspense, useEffect, useRef } from "react";
+import { lazy, Suspense, useEffect, useRef, useState } from "react";
 import { knownDeviceKey } from "../../sync/devices/knownDevices.js";
 import { DesktopWindowFrame } from "../frame/DesktopWindowFrame.js";
 import { LivePinEditor } from "../live/LivePinEditor.js";
@@ -16,6 +16,8 @@ const ConnectedDevicesDialog = lazy(() =>
   loadDevicesDialog().then((module) => ({ default: module.ConnectedDevicesDialog })),
 );
 
+const LEFT_NOTE_SAVED = "Your last note is on the pin board.";
+
 /** The first window: the live note, or the way to other devices. */
 export function MainWindow() {
   const [preferences, changePreferences] = usePreferences();
@@ -23,6 +25,8 @@ export function MainWindow() {
   const { session, screen } = pairing;
   const { deviceId, document, setDocument } = session;
   const left = useRef<LeftNote>(null);
+  const [isLeftNoteSaved, setLeftNoteSaved] = useState(false);
+  if (isLeftNoteSaved && session.isWriting) setLeftNoteSaved(false);
 
   useReturnHome(document, session.isWriting, () => {
     setDocument((current) => ({ ...current, active: current.live }));
@@ -51,7 +55,10 @@ export function MainWindow() {
     : session.group;
   const devices = pairing.isLocalOnly ? [] : session.connectedDevices;
   return (
-    <DesktopWindowFrame notice={pairing.notice} finish={session.finishSending}>
+    <DesktopWindowFrame
+      notice={pairing.notice ?? (isLeftNoteSaved ? LEFT_NOTE_SAVED : null)}
+      finish={session.finishSending}
+    >
       <LivePinEditor
         code={session.code}
         clientId={session.clientId}
@@ -59,6 +66,7 @@ export function MainWindow() {
         assetToken={session.assetToken}
         document={document}
         left={left}
+        onLeftNoteSaved={() => setLeftNoteSaved(true)}
         renamedNotes={session.renamedNotes}
         keptTexts={session.keptTexts}
         deletedNotes={session}

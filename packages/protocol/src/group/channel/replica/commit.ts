@@ -51,15 +51,23 @@ export async function commit<State>(
   if (settling === undefined) channel.safe = { state, revision };
   if (offer) rememberOfferedState(channel, offer);
   timeStage("group.onState", () => options.onState(state.value, source, offer?.peer.carrier));
+  offerWhenSafe(channel, { state, revision }, settling);
+}
+
+/** The next changes don't wait for that. Those that become safe at the same time go out together. */
+function offerWhenSafe<State>(
+  channel: ChannelState<State>,
+  stored: ChannelState<State>["safe"],
+  settling: Promise<void> | undefined,
+): void {
   const offerSafe = () => timeStage("group.broadcast", () => offerToAll(channel));
-  if (settling === undefined) return offerSafe();
-  // The next changes don't wait for that. Those that become safe at the same time go out together.
+  if (settling === undefined) return void offerSafe();
   settling
     .then(() => {
-      if (revision > channel.safe.revision) channel.safe = { state, revision };
+      if (stored.revision > channel.safe.revision) channel.safe = stored;
     })
     .then(offerSafe)
-    .catch(options.onError);
+    .catch(channel.options.onError);
 }
 
 /** The first peer has told what it has: from now on, others may have what this computer has changed since it started. */
@@ -79,7 +87,10 @@ export async function hear<State>(channel: ChannelState<State>, offered: State):
     return; // They wait for the disk, but are heard.
   }
   channel.told = undefined;
-  offerToAll(channel);
+  const settling = isSound ? options.whenSafe?.() : undefined;
+  // A power cut may still take that: the next start would take what others have by then for lost, and write it anew.
+  if (settling !== undefined) channel.safe = told;
+  offerWhenSafe(channel, { state, revision }, settling);
 }
 
 /** A peer whose state is the result isn't sent it back. */

@@ -15,11 +15,19 @@ const ASLEEP_MS = 10_000;
 export function watchNetwork(mesh: LanMesh & Mesh<"pollIntroductions">): () => void {
   const { findNetwork } = mesh.options;
   if (!findNetwork) return () => {};
-  let network = findNetwork();
+  let network: string | undefined;
+  const look = () => {
+    try {
+      return findNetwork();
+    } catch {
+      return network; // The system can't tell, as when too many files are open.
+    }
+  };
+  network = look();
   let lookedAt = readClock(mesh);
   const timer = setInterval(() => {
     const before = { network, lookedAt };
-    network = findNetwork();
+    network = look();
     lookedAt = readClock(mesh);
     if (network !== before.network || lookedAt - before.lookedAt > ASLEEP_MS) networkChanged(mesh);
   }, LOOK_MS);

@@ -114,7 +114,12 @@ test("links are checked within seconds when this computer leaves its network, an
   const { mesh } = pair[0];
   let network = "192.168.0.7";
   let now = 0;
-  const options = { ...mesh.options, findNetwork: () => network, now: () => now };
+  let failure: Error | undefined;
+  const findNetwork = () => {
+    if (failure) throw failure;
+    return network;
+  };
+  const options = { ...mesh.options, findNetwork, now: () => now };
   const computer = { ...pair[0], mesh: Object.assign(mesh, { options }) } as LanComputer;
   const pass = (ms: number) => {
     now += ms;
@@ -128,6 +133,9 @@ test("links are checked within seconds when this computer leaves its network, an
     return !silent.isOpen;
   };
   expect(isGivenUp(() => pass(2000))).toBe(false);
+  failure = new Error("EMFILE");
+  expect(isGivenUp(() => pass(2000))).toBe(false);
+  failure = undefined;
   expect(
     isGivenUp(() => {
       network = "127.0.0.1";

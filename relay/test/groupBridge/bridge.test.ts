@@ -463,6 +463,8 @@ async function surviveEnds(
     const desktop = await prepare();
     end = await Promise.race([desktop.disk.killAfter(++writes), steps(desktop).then(() => "done")]);
     if (end !== "done") await recover(desktop);
+    // Its checkpoint follows in the next pause, and who dies then is never closed.
+    else void desktop.disk.killAfter(Number.POSITIVE_INFINITY);
   }
   for (let failing = 0; failing < writes - 1; failing++) {
     const desktop = await prepare();

@@ -2,6 +2,7 @@ import type { RelayMessage } from "@vantorel/protocol";
 import type { AttachmentsBridge, DownloadsBridge } from "../bridge/desktopBridge.js";
 import { loadLocalSecureProfile } from "../bridge/localSecureProfile.js";
 import { type Clock, repeat, systemClock } from "../clock.js";
+import { dropAbandonedCopies } from "./content/dropAbandonedCopies.js";
 import { getAttachmentBlob } from "./content/fetchMedia.js";
 import {
   cacheLocalAttachmentBlob,
@@ -95,6 +96,7 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
   const roomStore = createMediaRoomStore(context.database, context.memory);
   let roomCode = "";
   let replicate = async () => {};
+  let hasTidiedUp = false;
   const insertions = new Set<Promise<void>>();
 
   return {
@@ -127,6 +129,11 @@ export function createWindowMedia(options: Partial<MediaEnvironment> = {}) {
      */
     ensureAttachmentsReplicated(code: string, access: MediaAccess, attachments: readonly MediaAttachment[]) {
       replicate = () => ensureAttachmentsReplicated(context, code, access, attachments);
+      // Only when the window begins: nobody is about to take back a deletion yet.
+      if (access.assetToken && !hasTidiedUp) {
+        hasTidiedUp = true;
+        void dropAbandonedCopies(context, code, access, attachments).catch(() => {}); // the next start tries again
+      }
       return replicate();
     },
 

@@ -4,6 +4,7 @@ import { SECURE_ASSET_CHUNK_BYTES as CHUNK, type RoomPeer } from "@vantorel/prot
 import { ManualClock } from "@vantorel/testing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AttachmentsBridge, DownloadsBridge } from "../../src/bridge/desktopBridge.js";
+import { MediaDatabase } from "../../src/media/store/mediaDatabase.js";
 import {
   CODE,
   createContent,
@@ -221,6 +222,26 @@ test("what was inserted without a connection is there after a restart, and sent 
   await after.replicate(picture);
   expect(await stored()).toEqual(["picture.asset", "picture.json"]);
   close();
+});
+
+test("what no note holds any more leaves the window at its next start, unless the relay lacks it", async () => {
+  const database = new (await import("fake-indexeddb")).IDBFactory();
+  const before = await new TestWindow(relay.url, "one", database).connect();
+  windows.push(before);
+  const [held, deleted, unsent] = ["held", "deleted", "unsent"].map((id) => fileAttachment(id));
+  const content = createContent(9);
+  for (const file of [held!, deleted!]) await before.share(file, content);
+  await before.media.keepContent(CODE, "unsent", new Blob([content]));
+  before.disconnect();
+
+  const after = await new TestWindow(relay.url, "one", database).connect();
+  windows.push(after);
+  await after.replicate(held!);
+  const kept = new MediaDatabase(database);
+  await vi.waitFor(async () => expect(await kept.listStored(CODE)).toEqual(["held", "unsent"]));
+  // As when its deletion is taken back.
+  await after.replicate(held!, deleted!, unsent!);
+  expect(await kept.listStored(CODE)).toEqual(["deleted", "held", "unsent"]);
 });
 
 test("who inserts a file and closes the window at once still has it", async () => {

@@ -57,6 +57,14 @@ export class MediaDatabase {
     return (await count.catch(() => 0)) > 0;
   }
 
+  /** The ids of all assets that lie there for that room. */
+  async listStored(code: string): Promise<string[]> {
+    const message = "Could not read local media storage.";
+    const keys = await this.#run("readonly", message, (store) => store.getAllKeys());
+    const start = mediaKey(code, "");
+    return keys.map(String).flatMap((key) => (key.startsWith(start) ? key.slice(start.length) : []));
+  }
+
   async putStoredMediaBlob(code: string, assetId: string, blob: Blob): Promise<void> {
     await this.#run("readwrite", CANT_WRITE, (store) => store.put(blob, mediaKey(code, assetId)));
   }

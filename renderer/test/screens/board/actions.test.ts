@@ -62,6 +62,16 @@ function write(board: Board, id: string, change: (text: string) => string): Nuvr
   return writeInPin(board, { ...pin, text: change(pin.text), updatedAt: pin.updatedAt + 1 }, pin);
 }
 
+function openEditor(board: Board, id: string): NoteEditing {
+  const host = {
+    write: (...change: [NuvrelNote, NuvrelNote, Continuation?]) => writeInPin(board, ...change),
+    deletedNotes: board.host,
+    showTextLimit() {},
+    dropRefused() {},
+  };
+  return new NoteEditing(board.findPin(id)!, () => host, undefined, readNoteHistory(board.history, id));
+}
+
 test("only the copy offers its actions, not also the pin under it where the pointer was", () => {
   const { board } = open("a");
   board.change({ hovered: "id of a" });
@@ -272,52 +282,33 @@ test("an undo or redo changes nothing out of sight: it first shows the pins, als
     }
 });
 
-test("who opens a pin again takes back and repeats there what was done before, also on the board", () => {
+test("who opens a pin again takes back and repeats there what was done before, also on the board, and the other way round", () => {
   const { board, textsOf } = open("a");
-  const openEditor = () => {
-    const host = {
-      write: (...change: [NuvrelNote, NuvrelNote, Continuation?]) => writeInPin(board, ...change),
-      deletedNotes: board.host,
-      showTextLimit() {},
-      dropRefused() {},
-    };
-    return new NoteEditing(
-      board.findPin("id of a")!,
-      () => host,
-      undefined,
-      readNoteHistory(board.history, "id of a"),
-    );
-  };
-  const first = openEditor();
-  for (const word of [" one", " two", " three", " four"])
-    first.change((note) => ({ ...note, text: note.text + word }));
-  first.undo();
-  undoBoardChange(board); // what was taken back in the pin is there again
-  undoBoardChange(board);
   const seen: string[] = [];
-  const look = () => seen.push(...textsOf());
-  const second = openEditor();
-  for (const step of [() => second.undo(), () => second.redo(), () => second.undo(), () => second.undo()]) {
-    step();
-    look();
-  }
-  const third = openEditor();
-  for (const step of [() => third.redo(), () => third.redo(), () => third.undo()]) {
-    step();
-    look();
-  }
-  for (let step = 0; step < 5; step++) third.undo();
-  look();
-  expect(seen).toEqual([
-    "a one two",
-    "a one two three",
-    "a one two",
-    "a one",
-    "a one two",
-    "a one two three",
-    "a one two",
-    "a",
-  ]);
+  const run = (...steps: (() => unknown)[]) => {
+    for (const step of steps) {
+      step();
+      seen.push(...textsOf());
+    }
+  };
+  const first = openEditor(board, "id of a");
+  for (const word of [" one", " two", " three"])
+    first.change((note) => ({ ...note, text: note.text + word }));
+  run(
+    () => first.undo(),
+    () => undoBoardChange(board),
+  );
+  const second = openEditor(board, "id of a");
+  run(
+    () => second.redo(),
+    () => second.redo(),
+    () => second.undo(),
+    () => second.undo(),
+    () => second.undo(),
+    () => redoBoardChange(board),
+  );
+  const ends = ["two", "one", "two", "three", "two", "one", "a", "one"];
+  expect(seen.map((text) => text.split(" ").at(-1))).toEqual(ends);
 });
 
 test("who takes back an arrangement or a deletion sees the pins where they lie then", () => {
@@ -363,6 +354,18 @@ test("words that undos have taken out of a pin until it was blank are in the his
   write(board, "id of a", (text) => `${text}!`);
   redoBoardChange(board);
   expect([textsOf(), readHistory()]).toEqual([["a!"], ["Phone of the hotel 4711"]]);
+
+  createNewPin(board);
+  const id = board.getState().editing!;
+  const editor = openEditor(board, id);
+  editor.change((note) => ({ ...note, text: "in the open pin" }));
+  editor.undo();
+  expect(readHistory()).toEqual(["Phone of the hotel 4711"]);
+  board.change(NOTHING_SELECTED);
+  leaveNewPin(board, id);
+  expect(readHistory()).toContain("in the open pin");
+  openEditor(board, id).redo();
+  expect([textsOf(), readHistory()]).toEqual([["a!", "in the open pin"], ["Phone of the hotel 4711"]]);
 });
 
 test("undoing leaves alone what others did meanwhile, and pins that arrived or were restored", () => {

@@ -23,6 +23,7 @@ import { SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import type { Board } from "./Board.js";
 import type { BoardLayout } from "./boardRecords.js";
 import { type InitialPlace, keepPresent, openPinInPlace } from "./boardState.js";
+import { fileEmptied, takeBackEmptied } from "./emptiedPins.js";
 import { cardOf, lookAtCard, returnToLeftView } from "./extent.js";
 import {
   type BoardStep,
@@ -116,7 +117,9 @@ export function leaveNewPin(board: Board, formerId: string): void {
   const id = board.idOf(formerId);
   const pin = board.findPin(id);
   if (!pin || hasNuvrelNoteContent(pin) || board.getState().editing === id) return;
-  const changes = board.history.done.flatMap(({ pins }) => pins.filter((change) => change.id === id));
+  fileEmptied(board, [pin]);
+  const { done, undone } = board.history;
+  const changes = [...done, ...undone].flatMap(({ pins }) => pins.filter((change) => change.id === id));
   // What was written in it, and went again, can still be taken back.
   if (changes.length !== 1 || changes[0]!.note?.[0] !== null) return;
   board.setDocument((document) => removePins(document, new Set([id])));
@@ -298,6 +301,7 @@ export function writeInPin(
   if (!written || written === previous) return written;
   const step = describeStep(before, board.layout, [], new Map([[id, { note: [current, written] }]]));
   board.history = recordStep(board.history, step, continuation);
+  if (continuation === "redone") takeBackEmptied(board, [written]);
   return written;
 }
 

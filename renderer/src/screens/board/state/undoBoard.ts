@@ -1,8 +1,5 @@
 import {
-  type AutoDeletedNote,
-  addsContent,
   createId,
-  hasNuvrelNoteContent,
   hasSameContent,
   MAX_SYNC_PINS,
   NOTE_TEXT_METRICS,
@@ -17,6 +14,7 @@ import { SMALLEST_READABLE_ZOOM } from "../geometry/zoom.js";
 import { BARS_BOTTOM } from "../viewport/bars.js";
 import type { Board } from "./Board.js";
 import { keepPresent } from "./boardState.js";
+import { fileEmptied, takeBackEmptied } from "./emptiedPins.js";
 import { cardOf, lookAtCard, lookAtPins } from "./extent.js";
 import { explainRefusal, filePins, findPlace, removePins } from "./pinActions.js";
 import {
@@ -60,7 +58,7 @@ function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1, isHeld: boo
   }
   const { applied, isDone } = applyStep(board, step, side);
   if (isDone && side === 0) fileEmptied(board, pins);
-  if (isDone && side === 1) takeBackEmptied(board, applied);
+  if (isDone && side === 1) takeBackEmptied(board, findPins(board, applied));
   const { history } = board;
   const others = history[from].slice(0, -1);
   board.history = isDone
@@ -116,36 +114,6 @@ function showStep(board: Board, step: BoardStep): void {
   const [only, ...others] = pins;
   if (only && others.length === 0) lookAtCard(board, findPart(board, only, step));
   else lookAtPins(board, pins);
-}
-
-/**
- * Pins that an undo has left blank, or taken away: the next action ends the way back to what was written in them, so that is in the
- * history from now on.
- */
-function fileEmptied(board: Board, before: readonly NuvrelNote[]): void {
-  const { undone, emptied } = board.history;
-  const lost: NuvrelNote[] = [];
-  for (const pin of before) {
-    const left = board.findPin(pin.id);
-    if (left && (hasNuvrelNoteContent(left) || !hasNuvrelNoteContent(pin))) continue;
-    const known = [...emptied.map(({ note }) => note), ...(left ? [] : [pin])];
-    const changes = undone.flatMap(({ pins }) => pins.filter(({ id }) => id === pin.id));
-    for (const version of [...changes.map(({ note }) => note?.[1]), pin])
-      if (version && addsContent(version, [...known, ...lost])) lost.push(version);
-  }
-  if (lost.length === 0) return;
-  // The pin itself goes on under its id.
-  const entries = board.host.archiveDeletedNotes(lost.map((note) => ({ ...note, id: createId("note") })));
-  board.history = { ...board.history, emptied: [...emptied, ...(entries ?? [])] };
-}
-
-/** What a redo has brought back leaves the history. */
-function takeBackEmptied(board: Board, step: BoardStep): void {
-  const pins = findPins(board, step);
-  const isBack = ({ note }: AutoDeletedNote) => !addsContent(note, pins);
-  const { emptied } = board.history;
-  for (const { id } of emptied.filter(isBack)) board.host.deleteAutoDeletedNote(id);
-  board.history = { ...board.history, emptied: emptied.filter((entry) => !isBack(entry)) };
 }
 
 /** The newest step that still has a pin to change; those whose pins others have deleted are forgotten. */

@@ -1,6 +1,7 @@
 import {
   type AutoDeletedNote,
   type EditHistoryEntry,
+  hasSameContent,
   mergeAutoDeletedNotes,
   type NuvrelNote,
   rememberEach,
@@ -11,7 +12,6 @@ import {
   EMPTY_HISTORY,
   joinChanges,
   type NoteHistory,
-  type OwnChange,
   recordChange,
 } from "../../undo/noteHistory.js";
 import type { PinCardSize, PinPosition } from "../geometry/board.js";
@@ -52,8 +52,6 @@ export interface BoardStep {
   readonly isDeletion?: boolean;
   /** Older entries of the history that had to leave it for the step's pins. */
   readonly pushedOut?: readonly AutoDeletedNote[];
-  /** Somebody has taken back or repeated something in the open pin. */
-  readonly way?: "undone" | "redone" | undefined;
 }
 
 export interface BoardHistory {
@@ -98,20 +96,35 @@ export function findPushedOut(
   return history.filter((entry) => !kept.has(entry));
 }
 
-/** A new action, or more of the newest: what was taken back before it can't be repeated any more. */
+/**
+ * A new action, or more of the newest: what was taken back before it can't be repeated any more. Who takes back or repeats something
+ * in the open pin goes the same way here.
+ */
 export function recordStep(
-  { done }: BoardHistory,
+  history: BoardHistory,
   step: BoardStep,
   continuation?: Continuation,
 ): BoardHistory {
-  const newest = done.at(-1);
-  const isContinued = continuation === "continued";
-  const extended = isContinued && newest && !newest.way ? joinSteps(newest, step) : null;
-  const next = isContinued ? step : { ...step, way: continuation };
+  const { done, undone } = history;
+  const [newest, next] = [done.at(-1), undone.at(-1)];
+  if (continuation === "undone" && newest && isSameWay(newest, step, 1))
+    return { ...history, done: done.slice(0, -1), undone: [...undone, newest] };
+  if (continuation === "redone" && next && isSameWay(next, step, 0))
+    return { ...history, done: [...done, next], undone: undone.slice(0, -1) };
+  const extended = continuation === "continued" && newest ? joinSteps(newest, step) : null;
   return {
     ...EMPTY_BOARD_HISTORY,
-    done: extended ? [...done.slice(0, -1), extended] : [...makeRoom(done), next],
+    done: extended ? [...done.slice(0, -1), extended] : [...makeRoom(done), step],
   };
+}
+
+/** Whether a step leads to what the other one does, from the same beginning (0) or back (1). */
+function isSameWay(known: BoardStep, { pins: [pin] }: BoardStep, side: 0 | 1): boolean {
+  const [change, ...others] = known.pins;
+  const [edit, wanted] = [change && findEdit(change), pin && findEdit(pin)];
+  if (!edit || !wanted || others.length > 0 || change!.id !== pin!.id) return false;
+  const [from, to] = side === 0 ? [edit.before, edit.localAfter] : [edit.localAfter, edit.before];
+  return hasSameContent(from, wanted.before) && hasSameContent(to, wanted.localAfter);
 }
 
 /** Room for one more, which stays a step of its own. */
@@ -136,7 +149,7 @@ function joinSteps(first: BoardStep, second: BoardStep, mostLost = Infinity): Bo
     if (!joined) return null;
     pins.push(joined);
   }
-  return { ...second, order: [first.order[0], second.order[1]], pins, way: undefined };
+  return { ...second, order: [first.order[0], second.order[1]], pins };
 }
 
 function joinPinChanges(earlier: PinChange, later: PinChange, mostLost: number): PinChange | null {
@@ -160,20 +173,11 @@ const findEdit = rememberEach(({ note }: PinChange): EditHistoryEntry | null => 
 
 /** What was done in a pin, for whoever opens it again. */
 export function readNoteHistory({ done, undone }: BoardHistory, pinId: string): NoteHistory {
-  const findEdits = ({ pins }: BoardStep) => pins.flatMap((pin) => (pin.id === pinId && findEdit(pin)) || []);
-  let history = EMPTY_HISTORY;
-  for (const step of done)
-    for (const edit of findEdits(step)) {
-      const { own, undone } = history;
-      const [takenBack, repeated] = [own.at(-1), undone.at(-1)];
-      if (step.way === "undone" && takenBack)
-        history = { ...history, own: own.slice(0, -1), undone: [...undone, takenBack] };
-      else if (step.way === "redone" && repeated)
-        history = { ...history, own: [...own, repeated as OwnChange], undone: undone.slice(0, -1) };
-      else history = recordChange(history, edit, { kind: "editing" });
-    }
-  const takenBack = undone.flatMap(findEdits).map((edit) => ({ kind: "editing", ...edit }) as const);
-  return { ...history, undone: [...history.undone, ...takenBack] };
+  const findEdits = (steps: readonly BoardStep[]) =>
+    steps.flatMap(({ pins }) => pins.flatMap((pin) => (pin.id === pinId && findEdit(pin)) || []));
+  const record = { kind: "editing" } as const;
+  const history = findEdits(done).reduce((all, edit) => recordChange(all, edit, record), EMPTY_HISTORY);
+  return { ...history, undone: findEdits(undone).map((edit) => ({ ...record, ...edit })) };
 }
 
 /** The layout with the step's pins where they were before it (0) or after it (1). */

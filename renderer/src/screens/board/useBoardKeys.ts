@@ -85,13 +85,15 @@ export function useBoardKeys(board: Board): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
     if ((event.defaultPrevented && !isDuplicating(event)) || event.isComposing) return;
     const state = board.getState();
-    const closeAll = () => {
+    const close = () => {
+      // Who has read a message goes on where he was.
+      if (state.error !== null) return board.change({ error: null });
       leaveFields(board, event.target);
-      board.change({ ...NOTHING_SELECTED, hovered: null, panel: null, shownEntry: null, error: null });
+      board.change({ ...NOTHING_SELECTED, hovered: null, panel: null, shownEntry: null });
     };
     const action =
       event.key === "Escape"
-        ? closeAll
+        ? close
         : isWrittenIn(event.target) || isAsking(state)
           ? null
           : findAction(board, event);

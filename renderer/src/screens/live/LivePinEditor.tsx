@@ -6,6 +6,7 @@ import { FORMATTING_CONTEXT_RESET_KEY } from "../../storage/storageKeys.js";
 import { isCopyableNoteFromOtherClient } from "../content/copyableContent.js";
 import { setColor } from "../content/noteChanges.js";
 import { takeResetError } from "../settings/resetError.js";
+import { useToolPopup } from "../tools/useToolPopup.js";
 import { usePinFlight } from "./flight/usePinFlight.js";
 import { LiveHeader } from "./LiveHeader.js";
 import { LivePinDialogs, type Overlay } from "./LivePinDialogs.js";
@@ -46,8 +47,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   const closeOverlay = () => setOverlay(null);
   if (overlay === "palette" && !hasContent) closeOverlay();
   const [error, setError] = useState(takeResetError);
-  const [popup, setPopup] = useState({ isOpen: false, closeSignal: 0 });
-  const closePopup = () => setPopup(({ closeSignal }) => ({ isOpen: false, closeSignal: closeSignal + 1 }));
+  const popup = useToolPopup();
 
   const modes = useToolbarModes({
     hold() {
@@ -118,7 +118,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
     {
       isOpen: popup.isOpen,
       close() {
-        closePopup();
+        popup.close();
         if (!isDrawing) editor.current?.focus();
       },
     },
@@ -198,7 +198,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
               void content.insertAttachmentFiles(files, selection);
             },
           }}
-          onCanvasTouch={() => popup.isOpen && closePopup()}
+          onCanvasTouch={() => popup.isOpen && popup.close()}
         >
           {(hasContent || hasLines) && !isDrawing && (
             <NoteTools
@@ -219,12 +219,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
           {!isSavedPin && <ClearedNote live={document.live} history={props.deletedNotes.autoDeletedNotes} />}
           {content.layer}
         </NotePaper>
-        <LiveTray
-          open={open}
-          modes={modes}
-          closePopupsSignal={popup.closeSignal}
-          onPopupOpenChange={(isOpen) => setPopup((before) => ({ ...before, isOpen }))}
-        >
+        <LiveTray open={open} modes={modes} popup={popup.props}>
           <PinActions
             content={content}
             isCopyable={!editing.isWrittenHere(note) && isCopyableNoteFromOtherClient(note, props.clientId)}

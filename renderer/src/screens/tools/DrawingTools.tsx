@@ -2,16 +2,14 @@ import { type DrawingTool, DrawingToolbar } from "../../editors/index.js";
 import { clearDrawings } from "../content/noteChanges.js";
 import type { OpenNote } from "../note/useOpenNote.js";
 import { changeInk, commitColor, inkOf, type KnownColors } from "./drawingSettings.js";
+import type { ToolPopupProps } from "./useToolPopup.js";
 
-export interface DrawingToolsProps {
+export interface DrawingToolsProps extends Partial<ToolPopupProps> {
   open: OpenNote;
   tool: DrawingTool;
   knownColors: KnownColors;
   visible: boolean;
   optionsVisible: boolean;
-  /** Another value closes the open popup. */
-  closePopupsSignal?: number;
-  onPopupOpenChange?: (isOpen: boolean) => void;
   onToolChange: (tool: DrawingTool) => void;
   onClose: () => void;
 }

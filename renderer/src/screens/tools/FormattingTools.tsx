@@ -1,13 +1,11 @@
 import type { RefObject } from "react";
 import { type FormattingState, type RichTextEditorHandle, RichTextToolbar } from "../../editors/index.js";
+import type { ToolPopupProps } from "./useToolPopup.js";
 
-export interface FormattingToolsProps {
+export interface FormattingToolsProps extends Partial<ToolPopupProps> {
   editor: RefObject<RichTextEditorHandle | null>;
   state: FormattingState;
   visible: boolean;
-  /** Another value closes the open popup. */
-  closePopupsSignal?: number;
-  onPopupOpenChange?: (isOpen: boolean) => void;
   onHeightChange?: (height: number) => void;
   onClose: () => void;
 }

@@ -313,6 +313,33 @@ it("the tools of a pin that is out of sight don't stand on another one", async (
   await button("Pin options").waitFor();
 });
 
+it("Escape closes one thing after the other: a message, the popup of a tool, the tools, the open pin", async () => {
+  await openSoup();
+  await page.evaluate(() => {
+    window.board.room.isFull = true;
+  });
+  await button("Pin options").click();
+  await page.getByRole("menuitem", { name: "Duplicate" }).click();
+  await page.getByRole("alert").waitFor();
+  await page.evaluate(() => {
+    window.board.room.isFull = false;
+  });
+  await page.keyboard.press("Escape");
+  await page.getByRole("alert").waitFor({ state: "detached" });
+  expect(await focused()).toBe("Edit saved pin");
+  await button("Draw on pin").click();
+  await button("Colour settings").click();
+  const popup = page.getByRole("dialog", { name: "Colour" });
+  await popup.waitFor();
+  await page.keyboard.press("Escape");
+  await popup.waitFor({ state: "detached" });
+  expect(await button("Colour settings").isVisible()).toBe(true);
+  await page.keyboard.press("Escape");
+  await button("Draw on pin").waitFor();
+  await page.keyboard.press("Escape");
+  await button("Draw on pin").waitFor({ state: "detached" });
+});
+
 it("while a pin is open, no key moves or deletes it as a whole, and what is typed on its tools is text", async () => {
   await openSoup();
   const place = await boxOf("Soup");

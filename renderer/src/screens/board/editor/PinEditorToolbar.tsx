@@ -17,6 +17,7 @@ import { type DrawingTool, PNG_EXCLUDED } from "../../../editors/index.js";
 import type { OpenNote } from "../../note/useOpenNote.js";
 import { DrawingTools } from "../../tools/DrawingTools.js";
 import { FormattingTools } from "../../tools/FormattingTools.js";
+import type { ToolPopupProps } from "../../tools/useToolPopup.js";
 import { PIN_COLOUR_NAMES } from "../pinColours.js";
 import styles from "./PinNoteEditor.module.css";
 import { PinOptionsMenu, type PinOptionsMenuProps } from "./PinOptionsMenu.js";
@@ -28,6 +29,8 @@ export type PinEditorPopup = "colours" | "options";
 export interface PinEditorToolbarProps extends Omit<PinOptionsMenuProps, "toolbar"> {
   mode: PinEditorMode;
   popup: PinEditorPopup | null;
+  /** Of the tools for text and drawings. */
+  toolPopup: ToolPopupProps;
   open: OpenNote;
   zoom: number;
   tool: DrawingTool;
@@ -47,10 +50,17 @@ export function PinEditorToolbar(props: PinEditorToolbarProps) {
     <div ref={toolbar} className={styles.toolbar} data-mode={mode} {...PNG_EXCLUDED}>
       {mode === "actions" && <Actions {...props} />}
       {mode === "rich" && (
-        <FormattingTools editor={open.editor} state={open.formatting} visible onClose={props.onLeaveMode} />
+        <FormattingTools
+          {...props.toolPopup}
+          editor={open.editor}
+          state={open.formatting}
+          visible
+          onClose={props.onLeaveMode}
+        />
       )}
       {mode === "draw" && (
         <DrawingTools
+          {...props.toolPopup}
           open={open}
           tool={props.tool}
           knownColors="comeFirst"

@@ -26,6 +26,7 @@ import type { NoteEditingHost } from "../../note/NoteEditing.js";
 import { goToPlace, takeKeptPlace, useKeptPlace } from "../../note/notePlace.js";
 import { passStrayKey } from "../../note/passStrayKey.js";
 import { useOpenNote } from "../../note/useOpenNote.js";
+import { useToolPopup } from "../../tools/useToolPopup.js";
 import type { NoteHistory } from "../../undo/noteHistory.js";
 import { scalePinLayoutToWidth } from "../geometry/cardSize.js";
 import type { InitialPlace } from "../state/boardState.js";
@@ -73,6 +74,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
   const whole = useRef<HTMLDivElement>(null);
   const [mode, setMode] = useState<PinEditorMode>("actions");
   const [popup, setPopup] = useState<PinEditorPopup | null>(null);
+  const toolPopup = useToolPopup();
   const [tool, setTool] = useState<DrawingTool>("select");
   const [isResizing, setResizing] = useState(false);
   const states = useAttachmentMedia(code, mediaAuth, note.attachments);
@@ -158,7 +160,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
     if (document.activeElement !== document.body) return;
     if (mode === "draw") whole.current!.focus({ preventScroll: true });
     else editor.current?.focus();
-  }, [mode, popup]);
+  }, [mode, popup, toolPopup.isOpen]);
 
   /** Keys that mean the pin as a whole come before those of its text. */
   const handlePinNoteEditorKeyDownCapture = (event: KeyboardEvent) => {
@@ -176,6 +178,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
           setPopup(null);
           focusSoon();
         };
+      if (toolPopup.isOpen) return toolPopup.close;
       return mode === "actions" ? null : leaveMode;
     };
     const action = find();
@@ -253,6 +256,7 @@ export function PinNoteEditor({ note, width, height, zoom, ...props }: PinNoteEd
       <PinEditorToolbar
         mode={mode}
         popup={popup}
+        toolPopup={toolPopup.props}
         open={open}
         zoom={zoom}
         tool={tool}

@@ -3,31 +3,26 @@ import bars from "../../../controls/bars.module.css";
 import type { OpenNote } from "../../note/useOpenNote.js";
 import { DrawingTools } from "../../tools/DrawingTools.js";
 import { FormattingTools } from "../../tools/FormattingTools.js";
+import type { ToolPopupProps } from "../../tools/useToolPopup.js";
 import styles from "./LiveTray.module.css";
 import type { ToolbarModes } from "./useToolbarModes.js";
 
 export interface LiveTrayProps {
   open: OpenNote;
   modes: ToolbarModes;
-  /** Another value closes the open popup of the toolbar. */
-  closePopupsSignal: number;
-  onPopupOpenChange: (isOpen: boolean) => void;
+  popup: ToolPopupProps;
   /** The plain actions. */
   children: ReactNode;
 }
 
 /** The bar below the note: its actions, or the tools of one of the two modes. */
-export function LiveTray({ open, modes, ...props }: LiveTrayProps) {
+export function LiveTray({ open, modes, popup, children }: LiveTrayProps) {
   const { mode, tool, areToolsShown, areOptionsShown } = modes.state;
-  const popups = {
-    closePopupsSignal: props.closePopupsSignal,
-    onPopupOpenChange: props.onPopupOpenChange,
-  };
   return (
     <footer className={`${bars.tray} ${styles.tray}`}>
       {mode === "formatting" && (
         <FormattingTools
-          {...popups}
+          {...popup}
           editor={open.editor}
           state={open.formatting}
           visible={areToolsShown}
@@ -37,7 +32,7 @@ export function LiveTray({ open, modes, ...props }: LiveTrayProps) {
       )}
       {mode === "drawing" && (
         <DrawingTools
-          {...popups}
+          {...popup}
           open={open}
           tool={tool}
           knownColors="stay"
@@ -47,7 +42,7 @@ export function LiveTray({ open, modes, ...props }: LiveTrayProps) {
           onClose={modes.exitDrawingMode}
         />
       )}
-      {mode === "actions" && props.children}
+      {mode === "actions" && children}
     </footer>
   );
 }

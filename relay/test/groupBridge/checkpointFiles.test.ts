@@ -138,11 +138,11 @@ test("what the room has changed is stored only in the log, with the room's own p
   const log = createLog();
   const files = new CheckpointFiles(PATH, fileSystem, log);
   await files.write(first);
-  // As with the first letter after each start.
-  const told = first.state.document;
-  const next = { ...write(first, 10), told };
+  const next = rename(first, 10);
   await files.follow(next, true);
-  expect(JSON.parse((await fileSystem.readFile(PATH)).toString())).toEqual({ ...first, told });
+  const { document } = first.state;
+  const stored = JSON.parse((await fileSystem.readFile(PATH)).toString());
+  expect(stored).toEqual({ ...next, state: { ...next.state, document } });
   expect(await new CheckpointFiles(PATH, fileSystem, log).read()).toEqual(next);
   await files.close();
 });

@@ -6,11 +6,11 @@ export function chooseScreen(
   course: PairingCourse,
   { request, error, pairingError }: SessionFacts,
   showPairing: boolean,
-  isWriting: boolean,
+  isBusy: boolean,
 ): "approved" | "add-device" | "initial" | "editor" {
   const { approved, errorAtApproval, isManual, addDeviceBaseline, view } = course;
-  // What others do waits for the end of a sentence: the letters that follow would go nowhere.
-  if (isWriting && !addDeviceBaseline) return "editor";
+  // What others do waits for the end of a sentence: the letters and presses that follow are meant for the note.
+  if (isBusy && !addDeviceBaseline) return "editor";
   const hasNewError = pairingError !== null || (error !== null && error !== errorAtApproval);
   if (approved !== null && !hasNewError && (!request || request.attemptId === approved)) return "approved";
   // There is no way back to a note that the user hasn't chosen yet.

@@ -3,7 +3,6 @@ import { useCallback, useEffect, useReducer, useRef } from "react";
 import type { DesktopSyncSession } from "../../sync/session/desktopSyncSession.js";
 import { useSyncSession } from "../../sync/session/useSyncSession.js";
 import type { PairingScreenProps } from "../pairing/PairingScreen.js";
-import { chooseScreen } from "./chooseScreen.js";
 import { canDecide, isAlone, reducePairing } from "./pairingCourse.js";
 import { resolvePairingVisibility } from "./pairingFeedback.js";
 import {
@@ -14,6 +13,7 @@ import {
   readSessionFacts,
 } from "./sessionFacts.js";
 import { forgetPairing, readStoredCourse, storeCourse } from "./storedCourse.js";
+import { useScreen } from "./useScreen.js";
 
 /** Milliseconds. */
 const FEEDBACK_SHOWN_FOR = 350;
@@ -86,7 +86,7 @@ export function usePairing(deviceName: string, onCanonicalDeviceName: (name: str
     admissionFailed: facts.pairingError !== null,
     relayConnecting: facts.status === "connecting",
   });
-  const screen = chooseScreen(course, facts, showPairing, session.isWriting);
+  const screen = useScreen(course, facts, showPairing, session.isWriting);
 
   const screenProps: PairingScreenProps = {
     code: session.pairingInviteCode,

@@ -237,7 +237,9 @@ test.each([
     two.enterRoom("222222");
     await two.openGroup();
 
-    await changeHistory(two, []);
+    // What he clears is in his history, and stands there still.
+    const cleared = two.room.document.pins.find(({ text }) => text === "Bread, tea")!;
+    await changeHistory(two, [{ ...entry, id: "cleared", note: cleared }]);
     await two.edit(({ live, pins, ...document }) => {
       const emptied = { ...live, text: "" };
       const kept = pins.filter(({ text }) => text !== "Milk");

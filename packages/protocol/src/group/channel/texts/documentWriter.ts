@@ -146,22 +146,24 @@ export class DocumentWriter {
     if (!known && isLive) this.#put({ liveId: write(this.#dot, id) });
     this.dropNote(former.id);
     const shown = { ...former, ...text.value, attachments: [...text.value.attachments] };
-    this.#dropHistory(({ note }) => note.id === former.id && !addsContent(note, [shown]));
+    this.#dropHistoryOf(shown);
   }
 
   /**
    * Gives a note the content back that it had. What stands there by now goes on as pins. Who is still writing that has seen the former
    * letters go, so these are new ones.
    */
-  putBack({ id, ...content }: NuvrelNote, apart: readonly LetteredText[]): void {
+  putBack(former: NuvrelNote, apart: readonly LetteredText[]): void {
+    const { id } = former;
     this.writeText(id, EMPTY_TEXT, apart);
     const note = this.#document.notes[id]!;
-    const drawings = content.drawings.map((drawing) => [drawing.id, write(this.#dot, drawing)] as const);
+    const drawings = former.drawings.map((drawing) => [drawing.id, write(this.#dot, drawing)] as const);
     this.#putNote(id, {
       ...note,
-      content: write(this.#dot, noteContent({ id, ...content })),
+      content: write(this.#dot, noteContent(former)),
       drawings: keepDrawings(sortedMap([...Object.entries(note.drawings), ...drawings])),
     });
+    this.#dropHistoryOf(former);
   }
 
   /** Deletes a note that has nothing of its own any more. */
@@ -271,6 +273,11 @@ export class DocumentWriter {
 
   writeTimer(timer: State["timer"][number]["value"]): void {
     this.#put({ timer: write(this.#dot, timer) });
+  }
+
+  /** What is on the board again. */
+  #dropHistoryOf(shown: NuvrelNote): void {
+    this.#dropHistory(({ note }) => note.id === shown.id && !addsContent(note, [shown]));
   }
 
   #dropHistory(isDropped: (entry: AutoDeletedNote) => boolean): void {

@@ -121,7 +121,10 @@ export function PairingScreen(props: PairingScreenProps) {
             setText(next);
             setKnown({ ...known, isOver: known.isOfOther });
           }}
-          onJoin={onJoin}
+          onJoin={(input) => {
+            setKnown({ ...known, isOver: false }); // the same may be wrong once more
+            onJoin(input);
+          }}
         />
       ) : (
         <Invitation

@@ -46,6 +46,9 @@ test("what was wrong with another device's code isn't said of one's own, nor of 
   expect(alert()).toBe("Incorrect code.");
   type("4");
   expect(alert()).toBeUndefined();
+  act(() => void container.querySelector("form")!.dispatchEvent(new Event("submit", { bubbles: true })));
+  expect(alert(), "the same is wrong with this one").toBe("Incorrect code.");
+  type("45");
   press("Show my QR code");
   show("No code could be created.");
   expect(alert()).toBe("No code could be created.");

@@ -672,6 +672,18 @@ test("who was led to a pin that is gone in a moment sees those that came with it
   expect(board.viewport.view).toMatchObject({ worldX: left + 212, worldY: top + 212.5 });
 });
 
+test("who stays where a new pin was deleted isn't led away later", () => {
+  const { board, receive } = open("a");
+  receive((pins) => [...pins, createPin("new", "new", { updatedAt: 3000 })]);
+  const { view } = board.viewport;
+  board.isInUse = () => true;
+  deletePins(board, ["new"]);
+  receive((pins) => pins);
+  board.isInUse = () => false;
+  receive((pins) => pins.map((pin) => ({ ...pin, text: "others write" })));
+  expect(board.viewport.view).toEqual(view);
+});
+
 test("pins that arrive get a free place near the newest one and are shown, unless somebody is at work on the board", () => {
   const { board, receive } = open("a");
   const { left, top } = board.positions.get("id of a")!;

@@ -57,14 +57,9 @@ function leaveGonePins(board: Board): void {
   if (leftView?.since !== viewport.view) return;
   const left = leftView.arrived.flatMap(({ id }) => board.findPin(board.idOf(id)) ?? []);
   if (left.length === leftView.arrived.length) return;
-  if (
-    isAtWork(
-      board,
-      board.visiblePins.some((pin) => viewport.shows(cardOf(board, pin))),
-    )
-  )
-    return;
-  if (left.length > 0) lookAtArrived(board, left, leftView.view);
+  const seesPins = board.visiblePins.some((pin) => viewport.shows(cardOf(board, pin)));
+  if (isAtWork(board, seesPins)) board.leftView = null;
+  else if (left.length > 0) lookAtArrived(board, left, leftView.view);
   else returnToLeftView(board);
 }
 

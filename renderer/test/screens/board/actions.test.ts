@@ -311,6 +311,22 @@ test("who opens a pin again takes back and repeats there what was done before, a
   expect(seen.map((text) => text.split(" ").at(-1))).toEqual(ends);
 });
 
+test("what is taken back in an open pin stays so, whatever was done since, here or by others", () => {
+  const { board, receive, textsOf } = open("a", "b");
+  for (const word of [" one", " two"]) write(board, "id of a", (text) => text + word);
+  write(board, "id of b", (text) => `${text} other`);
+  move(board, "id of a", 100);
+  movePinInZOrder(board, "id of b", "back");
+  receive((pins) => pins.map((pin) => (pin.id === "id of a" ? { ...pin, text: `So: ${pin.text}` } : pin)));
+  const { order, positions } = board;
+  for (let step = 0; step < 2; step++) openEditor(board, "id of a").undo();
+  expect(textsOf()).toEqual(["So: a", "b other"]);
+  for (let step = 0; step < 3; step++) undoBoardChange(board);
+  expect(textsOf()).toEqual(["So: a", "b"]);
+  for (let step = 0; step < 5; step++) redoBoardChange(board);
+  expect([textsOf(), board.order, board.positions]).toEqual([["So: a one two", "b other"], order, positions]);
+});
+
 test("who takes back an arrangement or a deletion sees the pins where they lie then", () => {
   const { board, receive } = open("a", "b", "c");
   const ids = board.document.pins.map(({ id }) => id);

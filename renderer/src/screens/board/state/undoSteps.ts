@@ -13,6 +13,7 @@ import {
   joinChanges,
   type NoteHistory,
   recordChange,
+  repeatChange,
 } from "../../undo/noteHistory.js";
 import type { PinCardSize, PinPosition } from "../geometry/board.js";
 import { isManualPinSize } from "../geometry/cardSize.js";
@@ -98,7 +99,7 @@ export function findPushedOut(
 
 /**
  * A new action, or more of the newest: what was taken back before it can't be repeated any more. Who takes back or repeats something
- * in the open pin goes the same way here.
+ * in the open pin goes the same way here, whatever was done elsewhere since.
  */
 export function recordStep(
   history: BoardHistory,
@@ -106,11 +107,13 @@ export function recordStep(
   continuation?: Continuation,
 ): BoardHistory {
   const { done, undone } = history;
-  const [newest, next] = [done.at(-1), undone.at(-1)];
-  if (continuation === "undone" && newest && isSameWay(newest, step, 1))
-    return { ...history, done: done.slice(0, -1), undone: [...undone, newest] };
-  if (continuation === "redone" && next && isSameWay(next, step, 0))
-    return { ...history, done: [...done, next], undone: undone.slice(0, -1) };
+  const without = (steps: readonly BoardStep[], left: BoardStep) => steps.filter((other) => other !== left);
+  const takenBack = continuation === "undone" && findSameWay(done, step, 0);
+  if (takenBack)
+    return { ...history, done: without(done, takenBack), undone: [...undone, reverseStep(step)] };
+  const repeated = continuation === "redone" && findSameWay(undone, step, 1);
+  if (repeated) return { ...history, done: [...done, step], undone: without(undone, repeated) };
+  const newest = done.at(-1);
   const extended = continuation === "continued" && newest ? joinSteps(newest, step) : null;
   return {
     ...EMPTY_BOARD_HISTORY,
@@ -118,13 +121,28 @@ export function recordStep(
   };
 }
 
-/** Whether a step leads to what the other one does, from the same beginning (0) or back (1). */
-function isSameWay(known: BoardStep, { pins: [pin] }: BoardStep, side: 0 | 1): boolean {
-  const [change, ...others] = known.pins;
-  const [edit, wanted] = [change && findEdit(change), pin && findEdit(pin)];
-  if (!edit || !wanted || others.length > 0 || change!.id !== pin!.id) return false;
-  const [from, to] = side === 0 ? [edit.before, edit.localAfter] : [edit.localAfter, edit.before];
-  return hasSameContent(from, wanted.before) && hasSameContent(to, wanted.localAfter);
+const reverse = <Value>([from, to]: Change<Value>): Change<Value> => [to, from];
+
+const reverseStep = ({ pins, order }: BoardStep): BoardStep => ({
+  order: reverse(order),
+  pins: pins.map(({ id, place, note }) => ({
+    id,
+    place: reverse(place),
+    ...(note && { note: reverse(note) }),
+  })),
+});
+
+/** The newest of the steps that wrote in the same pin, where this one leads to before (0) or after (1) that. */
+function findSameWay(
+  steps: readonly BoardStep[],
+  { pins: [pin] }: BoardStep,
+  side: 0 | 1,
+): BoardStep | undefined {
+  const known = steps.findLast(({ pins: [change] }) => change?.id === pin?.id && change && findEdit(change));
+  const [way, wanted] = [known?.pins[0], pin].map((change) => change && findEdit(change));
+  if (!way || !wanted) return undefined;
+  const [from, to] = side === 0 ? [way.localAfter, way.before] : [way.before, way.localAfter];
+  return hasSameContent(repeatChange(from, to, wanted.before), wanted.localAfter) ? known : undefined;
 }
 
 /** Room for one more, which stays a step of its own. */

@@ -15,6 +15,7 @@ let hand: Hand;
 let folder: Awaited<ReturnType<typeof temporaryFolder>>;
 let application: RunningApplication;
 let window: ShellWindow;
+let cloudRelayUrl: string;
 let phone: GroupPhone;
 
 const SOON = { interval: 20 };
@@ -25,6 +26,17 @@ const isPairingShown = () =>
   window.evaluate("document.querySelector('main h1')?.innerText === 'Connect a device'").catch(() => false);
 /** Where the phone writes. */
 const PHONE_CARET = "document.querySelector('body > [aria-hidden=true]')?.style.visibility";
+
+/** The window stays in the note that the phone saves: somebody is writing there. */
+async function saveOnPhone(): Promise<void> {
+  await phone.edit((document) => {
+    const live = EMPTY_NOTE();
+    return { ...document, active: live, live, pins: [...document.pins, document.live] };
+  });
+  await until(() => window.evaluate("document.querySelector('[aria-label=\"Edit pin\"]') !== null")).toBe(
+    true,
+  );
+}
 
 beforeAll(async () => {
   [display, folder] = await Promise.all([openDisplay(), temporaryFolder()]);
@@ -40,7 +52,7 @@ beforeAll(async () => {
   window = await vi.waitUntil(() => application.shell.windows()[0], SOON);
   await vi.waitUntil(isPairingShown, SOON);
   await window.evaluate(`${user};${windowClient};Object.assign(globalThis, { user, windowClient });0`);
-  const cloudRelayUrl = trustCloudRelay(folder.path, application.relayPort);
+  cloudRelayUrl = trustCloudRelay(folder.path, application.relayPort);
   phone = await GroupPhone.start({ name: "Phone", cloudRelayUrl });
   await phone.pairByLink((await window.evaluate("user.invite().then(({ link }) => link)")) as string);
   await vi.waitUntil(hasCaret, SOON); // the window has seen the phone come
@@ -102,13 +114,7 @@ test("drawn on, undone, repeated and saved: the pin arrives whole, and the next 
 test("who is writing when somebody else saves the note writes on there, and then sees it fly to the board", async () => {
   await hand.do(window, "type", " week we go");
   await until(() => phone.document.live.text).toBe("next week we go");
-  await phone.edit((document) => {
-    const live = EMPTY_NOTE();
-    return { ...document, active: live, live, pins: [...document.pins, document.live] };
-  });
-  await until(() => window.evaluate("document.querySelector('[aria-label=\"Edit pin\"]') !== null")).toBe(
-    true,
-  );
+  await saveOnPhone();
   await hand.do(window, "type", " to the sea");
   await until(() => phone.document.pins.at(-1)?.text).toBe("next week we go to the sea");
   const flight = window.evaluate(
@@ -117,4 +123,22 @@ test("who is writing when somebody else saves the note writes on there, and then
   await hand.press(window, '[aria-label="Return home"]');
   await flight;
   await until(text).toBe("");
+});
+
+test("who is asked for a connection while he is in a note that others have saved goes on there, and isn't told that it's gone", async () => {
+  const { code } = (await window.evaluate("user.invite()")) as { code: string };
+  await window.evaluate("user.press('Back to Vantorel')");
+  await until(hasCaret).toBe(true);
+  await hand.do(window, "type", "Milk");
+  await until(() => phone.document.live.text).toBe("Milk");
+  await saveOnPhone();
+  const stranger = await GroupPhone.start({ name: "Stranger", cloudRelayUrl });
+  const asking = expect(stranger.pairByCode(code)).rejects.toThrow("declined");
+  await window.evaluate("user.press('Decline')");
+  await asking;
+  await stranger.close();
+  await until(hasCaret).toBe(true);
+  expect(await window.evaluate("document.querySelector('[role=alert]')?.textContent")).toBe(undefined);
+  await hand.do(window, "type", "!");
+  await until(() => phone.document.pins.at(-1)?.text).toBe("Milk!");
 });

@@ -142,7 +142,7 @@ export function LivePinEditor(props: LivePinEditorProps) {
   useNextNote(note.id, props.renamedNotes, (formerId) => {
     const lastId = formerId || (props.left.current?.noteId ?? "");
     const saved = document.pins.find(({ id }) => id === (props.renamedNotes?.get(lastId) ?? lastId));
-    if (saved) {
+    if (saved && !isSavedPin) {
       showFlight(saved, paper.current!.getBoundingClientRect());
       // Whoever has added a device may still be looking at that one.
       if (formerId === "") props.onLeftNoteSaved();

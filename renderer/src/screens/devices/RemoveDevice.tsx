@@ -9,10 +9,7 @@ export interface RemoveDeviceProps {
   onRemove: () => void;
 }
 
-/**
- * Asks once more, as the device has to be paired anew afterwards. The second press of a double click is no answer: the
- * button may have appeared under the pointer.
- */
+/** Asks once more, as the device has to be paired anew afterwards. */
 export const RemoveDevice = ({ device, isRemoving, onCancel, onRemove }: RemoveDeviceProps) => (
   <div className={styles.step}>
     <div className={styles.group}>
@@ -21,7 +18,7 @@ export const RemoveDevice = ({ device, isRemoving, onCancel, onRemove }: RemoveD
     <p>Pair this device again to reconnect.</p>
     <div className={styles.answers}>
       <Button onClick={onCancel}>Keep device</Button>
-      <Button look="primary" disabled={isRemoving} onClick={({ detail }) => detail < 2 && onRemove()}>
+      <Button look="primary" disabled={isRemoving} onClick={onRemove}>
         Remove device
       </Button>
     </div>

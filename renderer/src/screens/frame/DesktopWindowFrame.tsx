@@ -1,5 +1,6 @@
 import { Minus, Square, TriangleAlert, X } from "lucide-react";
 import { type MouseEvent, type ReactNode, useEffect, useEffectEvent } from "react";
+import { useOwnPresses } from "../../controls/useOwnPresses.js";
 import { ApplicationIcon } from "./ApplicationIcon.js";
 import styles from "./DesktopWindowFrame.module.css";
 
@@ -38,7 +39,7 @@ export function DesktopWindowFrame({
   };
 
   return (
-    <div className={`${styles.frame} ${pinBoard ? styles.pinBoard : ""}`}>
+    <div className={`${styles.frame} ${pinBoard ? styles.pinBoard : ""}`} {...useOwnPresses()}>
       {/* The first Tab leads into the screen, not to the window's buttons. */}
       <div className={styles.content}>{children}</div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a shortcut of the mouse; the button does the same */}

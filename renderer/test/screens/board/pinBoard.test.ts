@@ -493,7 +493,12 @@ it("who writes in a pin goes on in it when others remove the deleted one that st
   await expect.poll(texts).toContain("Soup first line!?");
 });
 
-it("a double click on what closes a panel doesn't open the pin below", async () => {
+it("a double click on what goes away with the first press doesn't open the pin below", async () => {
+  await page.mouse.click(...(await middleOf("Desk")));
+  await button("Delete pin").dblclick();
+  await expect.poll(texts).not.toContain("Desk first line");
+  expect(await page.getByRole("textbox").count()).toBe(0);
+  await page.keyboard.press("Control+z");
   await card("Ferry").getByLabel("Select pin").focus();
   await page.keyboard.press("Space");
   await page.keyboard.press("Delete");

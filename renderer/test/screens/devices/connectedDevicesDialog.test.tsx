@@ -3,6 +3,7 @@ import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { ConnectedDevicesDialog } from "../../../src/screens/devices/ConnectedDevicesDialog.js";
+import { DesktopWindowFrame } from "../../../src/screens/frame/DesktopWindowFrame.js";
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -15,19 +16,21 @@ beforeEach(() => {
   const none = () => {};
   act(() =>
     root.render(
-      <ConnectedDevicesDialog
-        devices={[{ ...phone, isLive: true, isEditing: false }]}
-        group={{ members: [] }}
-        deviceId="desk"
-        deviceName="Desk"
-        operationError={null}
-        pendingRemovalIds={[]}
-        onClose={none}
-        onRename={none}
-        onRenameThisDevice={none}
-        onDelete={({ deviceId }) => removed.push(deviceId)}
-        onAddDevice={none}
-      />,
+      <DesktopWindowFrame>
+        <ConnectedDevicesDialog
+          devices={[{ ...phone, isLive: true, isEditing: false }]}
+          group={{ members: [] }}
+          deviceId="desk"
+          deviceName="Desk"
+          operationError={null}
+          pendingRemovalIds={[]}
+          onClose={none}
+          onRename={none}
+          onRenameThisDevice={none}
+          onDelete={({ deviceId }) => removed.push(deviceId)}
+          onAddDevice={none}
+        />
+      </DesktopWindowFrame>,
     ),
   );
 });

@@ -109,6 +109,23 @@ it("mere blank lines can be cleared, though not saved", async () => {
   await button("Clear current pin").waitFor({ state: "detached" });
 });
 
+it("the second press of a double click is not for a button that the first one has brought under the pointer", async () => {
+  await page.keyboard.type("milk");
+  await button("Choose pin colour").click();
+  await button("Close colours").dblclick();
+  await button("Clear current pin").waitFor();
+  await page.mouse.move(0, 0);
+  await button("Draw on pin").dblclick();
+  await button("Size settings").waitFor();
+  expect(await button("Pen settings").getAttribute("aria-pressed")).toBe("true");
+  await draw();
+  await draw();
+  await button("Undo drawing").dblclick(); // a button that stays takes each press
+  expect(await paper()).toMatchObject({ text: ["milk"], strokes: 0 });
+  await page.keyboard.press("Escape");
+  await button("Add media").waitFor();
+});
+
 it("words that were selected before somebody drew aren't replaced by what he writes then", async () => {
   await page.keyboard.type("milk");
   await page.keyboard.press("Control+a");

@@ -143,7 +143,7 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
   const [focused, setFocused] = useState<string | null>(null);
   /** What has the keyboard again when the user comes back from another window, or has answered a question. */
   const leftAt = useRef<Element | null>(null);
-  /** A double click may begin on a panel that is closed by it, and end on the card below. */
+  /** Where the latest double click began. */
   const firstPress = useRef({ x: 0, y: 0 });
 
   return (

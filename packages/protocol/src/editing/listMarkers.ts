@@ -28,7 +28,7 @@ function lineAt(text: string, offset: number): { start: number; end: number } {
 
 /**
  * What an input turns into where lists are concerned, or null when it stays as typed: "- " and "1. " start a
- * list, "- " adds nothing to an empty bullet item, a line break continues or ends the list, a Backspace after a marker
+ * list, the marker of an empty item adds nothing when it is typed again, a line break continues or ends the list, a Backspace after a marker
  * makes the marker ordinary text.
  */
 export function applyListAutoFormat(
@@ -61,9 +61,11 @@ export function applyListAutoFormat(
 
 function startList(next: string, lineStart: number, caret: TextSelection): ListMarkerEdit | null {
   const typed = next.slice(lineStart, caret.start);
-  // Who is used to typing each hyphen does so where the line break has already set the bullet.
-  if (typed === BULLET_MARKER + TYPED_BULLET && caret.start === lineAt(next, caret.start).end) {
-    const end = lineStart + BULLET_MARKER.length;
+  // Who is used to typing each marker does so where the line break has already set it. Another number may be a date.
+  const marker = readLineMarker(typed);
+  const again = marker + (marker === BULLET_MARKER ? TYPED_BULLET : marker);
+  if (marker !== "" && typed === again && caret.start === lineAt(next, caret.start).end) {
+    const end = lineStart + marker.length;
     return { text: next.slice(0, end) + next.slice(caret.start), selection: caretAt(end) };
   }
   if (typed === FIRST_NUMBER_MARKER) return { text: next, selection: caret };

@@ -18,6 +18,15 @@ describe("lists", () => {
     expect(await text()).toBe("• milk\n• bread\n1. first\n2. second\n3.");
   });
 
+  it("have one number each when one types them all, while a row of dates is none", async () => {
+    await type("1. tent");
+    await press("Enter");
+    await type("2. stove");
+    await press("Enter", "Enter");
+    await type("2. 2. skiing");
+    expect(await text()).toBe("1. tent\n2. stove\n2. 2. skiing");
+  });
+
   it("leave pictures and formatting in the lines that they are made of", async () => {
     await type("bold");
     await press("Control+a", "Control+b", "End", "Enter");

@@ -109,7 +109,9 @@ export function formatLists(
   const { list } = lineSettingsAt(previous, caretAt(edited.end));
   const isListLine = isListItemKind(list);
   const isLineBreak = isLineBreakEdit(edit);
-  const startsList = edit.inserted === " " && edit.range.start === edit.range.end;
+  // A line that only reads like an item has been told to be none.
+  const isAtStart = listKindFromLinePrefix(textBefore(previous.text, edit.range.start)) === null;
+  const startsList = edit.inserted === " " && edit.range.start === edit.range.end && isAtStart;
   if (isSuppressedMarkerCaret(previous.text, edit.selection, edit.suppressed)) return null;
   if (!isListLine && !startsList) return null;
   const formatted = applyListAutoFormat(

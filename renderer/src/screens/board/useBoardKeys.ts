@@ -88,6 +88,8 @@ export function useBoardKeys(board: Board): void {
     const close = () => {
       // Who has read a message goes on where he was.
       if (state.error !== null) return board.change({ error: null });
+      // Who keeps the selected pins after all still has them selected.
+      if (state.panel === "delete") return board.change({ panel: null });
       leaveFields(board, event.target);
       board.change({ ...NOTHING_SELECTED, hovered: null, panel: null, shownEntry: null });
     };

@@ -738,7 +738,8 @@ it("who deletes more pins at once than the history keeps is asked first", async 
   await press("Control+a", "Delete", "Escape");
   await nextFrames();
   expect(await first.boundingBox(), "who says no sees what they saw").toEqual(seen);
-  await press("Control+a", "Delete", "Delete");
+  expect(await selected()).toHaveLength(11);
+  await press("Delete", "Delete");
   await button("Cancel").click();
   expect(await texts()).toHaveLength(11);
   await press("Delete");

@@ -18,7 +18,8 @@ export function useScreen(
   isWriting: boolean,
 ): ReturnType<typeof chooseScreen> {
   const [isPressing, setPressing] = useBriefly<true>(STILL_PRESSING_MS);
-  const screen = chooseScreen(course, facts, showPairing, isWriting || isPressing !== null);
+  const isBusy = isWriting || (isPressing !== null && facts.request !== null);
+  const screen = chooseScreen(course, facts, showPairing, isBusy);
   useEffect(() => {
     if (screen !== "editor") return;
     const press = () => setPressing(true);

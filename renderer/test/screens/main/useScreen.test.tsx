@@ -17,16 +17,19 @@ const quiet = {
   peers: [],
   hasPins: true,
   request: null,
+  removalRevision: 0,
 } as unknown as SessionFacts;
 
+const entered = openPairingCourse({
+  isEditorEntered: true,
+  isLocalOnly: false,
+  isRemembered: true,
+  isRemoved: false,
+});
+
 function Screen({ facts }: { facts: SessionFacts }) {
-  const course = openPairingCourse({
-    isEditorEntered: true,
-    isLocalOnly: false,
-    isRemembered: true,
-    isRemoved: false,
-  });
-  return useScreen(reducePairing(course, { type: "session", facts }), facts, false, false);
+  const before = reducePairing(entered, { type: "session", facts: quiet });
+  return useScreen(reducePairing(before, { type: "session", facts }), facts, false, false);
 }
 
 it("a device that asks to come waits for who keeps pressing in the note, and then gets an answer at once", () => {
@@ -47,5 +50,11 @@ it("a device that asks to come waits for who keeps pressing in the note, and the
   expect(container.textContent).toBe("add-device");
   press();
   expect(container.textContent).toBe("add-device");
+
+  // What a press has done itself doesn't wait: it has removed the last device.
+  show(quiet);
+  press();
+  show({ ...quiet, removalRevision: 1 });
+  expect(container.textContent).toBe("initial");
   act(() => root.unmount());
 });

@@ -108,8 +108,8 @@ function leaveList(previous: string, caret: number): ListMarkerEdit | null {
 
 /**
  * Makes the touched lines bullet items, or takes their markers away; left open, it takes them away when every
- * line has a bullet already. Hyphens in their place, as in a pasted list, give way to them. A line that only begins like an item, with a date, keeps all that it says: `isPlain` is
- * asked by the offset at which the line starts.
+ * line has a bullet already. Hyphens in their place, as in a pasted list, give way to them. A line that only begins like
+ * an item, with a date, keeps all that it says: `isPlain` is asked by the offset at which the line starts.
  */
 export const toggleBulletMarkers = (
   text: string,

@@ -126,7 +126,7 @@ export class NoteEditing {
     const note = this.#note;
     const cleared = { note, historyId: this.#file(note) };
     this.#cleared = [...this.#cleared, cleared].slice(-MAX_AUTO_DELETED_NOTES);
-    if (!this.change(clearNote)) this.#followCleared();
+    if (!this.change(clearNote)) this.#followCleared("undone");
   }
 
   /** Returns the id of the entry; none for a blank note. */
@@ -136,13 +136,16 @@ export class NoteEditing {
     return this.host().deletedNotes.archiveDeletedNotes([{ ...note, id }])?.[0]?.id;
   }
 
-  /** What an undo has brought back leaves the history, and returns there when a redo clears it from the note as it was `before`. */
-  #followCleared(before?: NuvrelNote): void {
+  /** What an undo has brought back into the note as it was `before` leaves the history, until a redo clears it again. */
+  #followCleared(way: "undone" | "redone", before?: NuvrelNote): void {
+    const [without, holding] = way === "undone" ? [before, this.#note] : [this.#note, before];
     this.#cleared = this.#cleared.map((cleared) => {
       const { note, historyId } = cleared;
-      if (addsContent(note, [this.#note]))
-        return addsContent(note, [before]) ? cleared : { note, historyId: this.#file(note) };
-      if (historyId !== undefined) this.host().deletedNotes.deleteAutoDeletedNote(historyId);
+      const isFiled = historyId !== undefined;
+      if (isFiled !== (way === "undone")) return cleared;
+      if (!addsContent(note, [without]) || addsContent(note, [holding])) return cleared;
+      if (!isFiled) return { note, historyId: this.#file(note) };
+      this.host().deletedNotes.deleteAutoDeletedNote(historyId);
       return { note };
     });
   }
@@ -155,15 +158,16 @@ export class NoteEditing {
 
   /** Takes back the newest change. Returns where the user goes on in the text; null where that stays the same. */
   undo(only?: UndoableChanges): TextSelection | null {
-    const selection = this.#step(undoChange(this.#history, this.#note, only), "undone");
-    this.#followCleared();
+    const before = this.#note;
+    const selection = this.#step(undoChange(this.#history, before, only), "undone");
+    this.#followCleared("undone", before);
     return selection;
   }
 
   redo(): TextSelection | null {
     const before = this.#note;
     const selection = this.#step(redoChange(this.#history, before), "redone");
-    this.#followCleared(before);
+    this.#followCleared("redone", before);
     return selection;
   }
 

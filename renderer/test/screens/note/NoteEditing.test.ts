@@ -474,6 +474,24 @@ it("what is cleared is in the history of deleted notes, unless an undo has broug
   expect(readHistory()).toEqual(["first"]);
 });
 
+it("what is cleared stays in the history while one takes back the same words that were written anew", () => {
+  const opened = openEditing({ text: "tea" });
+  const { editing, change } = opened;
+  editing.clear();
+  change(write(0, "tea"));
+  change(write(3, " and milk"));
+  for (const [way, text, history] of [
+    ["undo", "tea", ["tea"]],
+    ["undo", "", ["tea"]],
+    ["redo", "tea", ["tea"]],
+    ["undo", "", ["tea"]],
+    ["undo", "tea", []],
+  ] as const) {
+    editing[way]();
+    expect([opened.note.text, opened.readHistory()]).toEqual([text, history]);
+  }
+});
+
 it("a note that others began is written here as well from the first letter on, until it is empty", () => {
   const { editing, receive, type, ...opened } = openEditing();
   const isWrittenHere = () => editing.isWrittenHere(opened.note);

@@ -22,10 +22,13 @@ export function useScreen(
   const screen = chooseScreen(course, facts, showPairing, isBusy);
   useEffect(() => {
     if (screen !== "editor") return;
-    const press = () => setPressing(true);
-    addEventListener("pointerdown", press, { capture: true });
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    addEventListener("pointerdown", () => setPressing(true), options);
+    // A line may take longer to draw.
+    addEventListener("pointermove", ({ buttons }) => buttons !== 0 && setPressing(true), options);
     return () => {
-      removeEventListener("pointerdown", press, { capture: true });
+      listening.abort();
       setPressing(null);
     };
   }, [screen, setPressing]);

@@ -46,7 +46,13 @@ it("a device that asks to come waits for who keeps pressing in the note, and the
     press();
     expect(container.textContent).toBe("editor");
   }
-  act(() => void vi.advanceTimersByTime(5000));
+  const move = (buttons: number) => act(() => void dispatchEvent(new MouseEvent("pointermove", { buttons })));
+  act(() => void vi.advanceTimersByTime(3000));
+  move(1); // with a line that is being drawn
+  act(() => void vi.advanceTimersByTime(3000));
+  move(0);
+  expect(container.textContent).toBe("editor");
+  act(() => void vi.advanceTimersByTime(2000));
   expect(container.textContent).toBe("add-device");
   press();
   expect(container.textContent).toBe("add-device");

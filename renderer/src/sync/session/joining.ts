@@ -18,7 +18,8 @@ export function joinGroup(context: SessionContext, input: string): void {
   const { window, pairing, view, environment, options } = context;
   const { clock } = environment;
   if (window.isBoard || pairing.join) return;
-  const target = readJoinTarget(input, clock.now());
+  const isOwn = [view.pairingInviteCode, view.pairingUrl].includes(input.replace(/\s/g, ""));
+  const target = isOwn ? null : readJoinTarget(input, clock.now());
   if (!target || (!context.connection?.isOpen && !view.sandboxPairingRequired)) {
     context.show({ pairingError: target ? STARTING : NO_CODE });
     return;

@@ -357,6 +357,15 @@ test("a device that asks to be let in isn't shown with the error of an earlier a
   expect(window.state).toMatchObject({ manualPairingRequest: pending, pairingError: null });
 });
 
+test("who enters this device's own code is told that the other's is meant", async () => {
+  await window.connect({ document: room("") });
+  window.session.operations.joinGroup(window.state.pairingInviteCode.replace(/^.../, "$& "));
+  expect(window.state).toMatchObject({
+    groupJoining: false,
+    pairingError: "Enter the other device’s six-digit code or QR link.",
+  });
+});
+
 test("without a relay the window clears its due note, and what is written and saved next stays", async () => {
   await window.connect({ document: room("", { autoClearSeconds: 15 }) });
   window.lose();

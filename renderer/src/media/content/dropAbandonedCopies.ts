@@ -1,6 +1,7 @@
 import type { MediaAccess } from "../mediaAccess.js";
 import { baseAssetId, mediaKey } from "../mediaKeys.js";
 import type { MediaAttachment } from "../mediaState.js";
+import { createMediaRoomStore } from "../store/MediaRoomStore.js";
 import { mediaAssetExistsOnRelay } from "./fetchMedia.js";
 import type { MediaContext } from "./mediaContext.js";
 
@@ -15,13 +16,12 @@ export async function dropAbandonedCopies(
   attachments: readonly MediaAttachment[],
 ): Promise<void> {
   const { database, memory, relay } = context;
+  const store = createMediaRoomStore(database, memory);
   const held = new Set(attachments.map(({ assetId }) => assetId));
   for (const assetId of await database.listStored(code)) {
     if (held.has(baseAssetId(assetId))) continue;
     if (!(await mediaAssetExistsOnRelay(context, code, access, assetId))) continue;
-    const key = mediaKey(code, assetId);
-    await database.deleteStoredMediaBlob(code, assetId);
-    memory.delete(key);
-    relay.unsettle(key);
+    await store.delete(code, assetId);
+    relay.unsettle(mediaKey(code, assetId));
   }
 }

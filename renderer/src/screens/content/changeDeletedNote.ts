@@ -6,6 +6,8 @@ export interface DeletedNotes {
   readonly autoDeletedNotes: readonly AutoDeletedNote[];
   /** Null when they could not be kept. */
   archiveDeletedNotes(notes: readonly NuvrelNote[]): readonly AutoDeletedNote[] | null;
+  /** Puts back what newer entries have pushed out, as far as there is room again. */
+  returnToHistory(entries: readonly AutoDeletedNote[]): void;
   deleteAutoDeletedNote(historyId: string): void;
 }
 

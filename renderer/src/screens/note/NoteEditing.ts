@@ -1,4 +1,5 @@
 import {
+  type AutoDeletedNote,
   addsContent,
   createDerivedId,
   hasNuvrelNoteContent,
@@ -10,6 +11,7 @@ import {
 } from "@vantorel/protocol";
 import { isWithinTextLimit } from "../../editors/index.js";
 import type { DeletedNotes } from "../content/changeDeletedNote.js";
+import { findPushedOut } from "../content/findPushedOut.js";
 import { clearNote, type NoteChange } from "../content/noteChanges.js";
 import {
   type ChangeRecord,
@@ -38,14 +40,20 @@ export interface NoteEditingHost {
   deletedNotes: DeletedNotes;
 }
 
+/** The note as it was cleared here. Until it is back, it has an entry in the history of deleted notes, which may have pushed others out. */
+interface ClearedVersion {
+  readonly note: NuvrelNote;
+  readonly historyId?: string | undefined;
+  readonly pushedOut?: readonly AutoDeletedNote[];
+}
+
 const CONTENT = ["text", "richText", "attachments", "drawings"] as const;
 
 /** What is done to the open note, and the way back. */
 export class NoteEditing {
   #note: NuvrelNote;
   #history: NoteHistory;
-  /** What was cleared here, with its entries in the history of deleted notes. */
-  #cleared: readonly { readonly note: NuvrelNote; readonly historyId?: string | undefined }[];
+  #cleared: readonly ClearedVersion[];
   #isWrittenHere: boolean;
 
   /** `former`: the same on a screen that is gone. What can be taken back there can be here; else what the host remembers. */
@@ -123,29 +131,32 @@ export class NoteEditing {
 
   /** Empties the note. What was in it is in the history of deleted notes then, as with the timer. */
   clear(): void {
-    const note = this.#note;
-    const cleared = { note, historyId: this.#file(note) };
-    this.#cleared = [...this.#cleared, cleared].slice(-MAX_AUTO_DELETED_NOTES);
+    this.#cleared = [...this.#cleared, this.#file(this.#note)].slice(-MAX_AUTO_DELETED_NOTES);
     if (!this.change(clearNote)) this.#followCleared("undone");
   }
 
-  /** Returns the id of the entry; none for a blank note. */
-  #file(note: NuvrelNote): string | undefined {
+  /** A blank note gets no entry. */
+  #file(note: NuvrelNote): ClearedVersion {
+    const { deletedNotes } = this.host();
+    const history = deletedNotes.autoDeletedNotes;
     // The note itself goes on under its id. Whoever else clears this version of it files the same.
     const id = createDerivedId("cleared:", note.id, note.updatedAt);
-    return this.host().deletedNotes.archiveDeletedNotes([{ ...note, id }])?.[0]?.id;
+    const entries = deletedNotes.archiveDeletedNotes([{ ...note, id }]) ?? [];
+    return { note, historyId: entries[0]?.id, pushedOut: findPushedOut(history, entries) };
   }
 
   /** What an undo has brought back into the note as it was `before` leaves the history, until a redo clears it again. */
   #followCleared(way: "undone" | "redone", before?: NuvrelNote): void {
     const [without, holding] = way === "undone" ? [before, this.#note] : [this.#note, before];
     this.#cleared = this.#cleared.map((cleared) => {
-      const { note, historyId } = cleared;
+      const { note, historyId, pushedOut } = cleared;
       const isFiled = historyId !== undefined;
       if (isFiled !== (way === "undone")) return cleared;
       if (!addsContent(note, [without]) || addsContent(note, [holding])) return cleared;
-      if (!isFiled) return { note, historyId: this.#file(note) };
-      this.host().deletedNotes.deleteAutoDeletedNote(historyId);
+      if (!isFiled) return this.#file(note);
+      const { deletedNotes } = this.host();
+      deletedNotes.deleteAutoDeletedNote(historyId);
+      if (pushedOut?.length) deletedNotes.returnToHistory(pushedOut);
       return { note };
     });
   }

@@ -492,6 +492,17 @@ it("what is cleared stays in the history while one takes back the same words tha
   }
 });
 
+it("who clears a note and takes that back leaves a full history as it was", () => {
+  const { editing, type, readHistory } = openEditing();
+  for (const letter of "abcdefghij") {
+    type(letter);
+    editing.clear();
+  }
+  type("k");
+  for (const way of ["clear", "undo", "redo", "undo"] as const) editing[way]();
+  expect(readHistory().join("")).toBe("abcdefghij");
+});
+
 it("a note that others began is written here as well from the first letter on, until it is empty", () => {
   const { editing, receive, type, ...opened } = openEditing();
   const isWrittenHere = () => editing.isWrittenHere(opened.note);

@@ -1,6 +1,5 @@
 import {
   type Attachment,
-  type AutoDeletedNote,
   caretAt,
   compactRichText,
   type DrawingPath,
@@ -12,11 +11,19 @@ import {
   remapInlineAttachmentOffsets,
   remapRichTextAfterEdit,
 } from "@vantorel/protocol";
+import type { DeletedNotes } from "../../../src/screens/content/changeDeletedNote.js";
 import type { DocumentChange, NoteChange } from "../../../src/screens/content/noteChanges.js";
 import { createDocumentEdits } from "../../../src/screens/live/note/createDocumentEdits.js";
 import { NoteEditing } from "../../../src/screens/note/NoteEditing.js";
 import type { ChangeRecord } from "../../../src/screens/undo/noteHistory.js";
-import { createDeletionEntries } from "../../../src/sync/history/historyState.js";
+import {
+  archiveEntries,
+  createDeletionEntries,
+  deleteEntry,
+  listHistory,
+  openHistory,
+  returnEntries,
+} from "../../../src/sync/history/historyState.js";
 
 /** A window's editing with a session that takes every change up to a length, and other devices that change the same note. */
 export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Infinity) {
@@ -36,15 +43,22 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
     isSuspended: false,
     layout: { version: 1, width: 424, height: 425 },
   } as const;
-  const deletedNotes = {
-    autoDeletedNotes: [] as AutoDeletedNote[],
-    archiveDeletedNotes(notes: readonly NuvrelNote[]) {
-      const entries = createDeletionEntries(notes, "default", 1);
-      deletedNotes.autoDeletedNotes.push(...entries);
+  let history = openHistory({ archives: [], deletes: [] }, { archives: [], deletes: [] });
+  let deletions = 0;
+  const deletedNotes: DeletedNotes = {
+    get autoDeletedNotes() {
+      return listHistory(history);
+    },
+    archiveDeletedNotes(notes) {
+      const entries = createDeletionEntries(notes, "default", ++deletions);
+      history = archiveEntries(history, entries);
       return entries;
     },
-    deleteAutoDeletedNote(historyId: string) {
-      deletedNotes.autoDeletedNotes = deletedNotes.autoDeletedNotes.filter(({ id }) => id !== historyId);
+    returnToHistory(entries) {
+      history = returnEntries(history, entries);
+    },
+    deleteAutoDeletedNote(historyId) {
+      history = deleteEntry(history, historyId);
     },
   };
   const editing = new NoteEditing(open, () => ({
@@ -57,7 +71,8 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
     editing,
     edits,
     notices,
-    readHistory: () => deletedNotes.autoDeletedNotes.map(({ note }) => note.text),
+    /** Oldest first. */
+    readHistory: () => deletedNotes.autoDeletedNotes.map(({ note }) => note.text).reverse(),
     setDocument,
     get document(): LiveDocument {
       return document;

@@ -14,6 +14,7 @@ import {
 } from "@vantorel/protocol";
 import { CHANGE_TOO_LARGE } from "../../../sync/session/desktopSyncSession.js";
 import { changeDeletedNote } from "../../content/changeDeletedNote.js";
+import { findPushedOut } from "../../content/findPushedOut.js";
 import { joinChange, type LateChange } from "../../content/noteChanges.js";
 import type { Continuation } from "../../undo/noteHistory.js";
 import { NATURAL_CARD, type PinPosition, UNKNOWN_POSITION } from "../geometry/board.js";
@@ -25,14 +26,7 @@ import type { BoardLayout } from "./boardRecords.js";
 import { type InitialPlace, keepPresent, openPinInPlace } from "./boardState.js";
 import { fileEmptied, takeBackEmptied } from "./emptiedPins.js";
 import { cardOf, lookAtCard, returnToLeftView } from "./extent.js";
-import {
-  type BoardStep,
-  describeStep,
-  findPushedOut,
-  forgetDeletion,
-  type NoteChanges,
-  recordStep,
-} from "./undoSteps.js";
+import { type BoardStep, describeStep, forgetDeletion, type NoteChanges, recordStep } from "./undoSteps.js";
 
 /** Board units below an open card for its tools. */
 const ROOM_FOR_TOOLS = 88;

@@ -7,6 +7,7 @@ import {
   newNoteIds,
   textEditSpan,
 } from "@vantorel/protocol";
+import { findPushedOut } from "../../content/findPushedOut.js";
 import { repeatChange } from "../../undo/noteHistory.js";
 import type { PinPosition, Size } from "../geometry/board.js";
 import { isPinSlotFree } from "../geometry/freeSlot.js";
@@ -17,14 +18,7 @@ import { keepPresent } from "./boardState.js";
 import { fileEmptied, takeBackEmptied } from "./emptiedPins.js";
 import { cardOf, lookAtCard, lookAtPins } from "./extent.js";
 import { explainRefusal, filePins, findPlace, removePins } from "./pinActions.js";
-import {
-  applyLayout,
-  type BoardStep,
-  findPushedOut,
-  type PinChange,
-  renameInStep,
-  renamePins,
-} from "./undoSteps.js";
+import { applyLayout, type BoardStep, type PinChange, renameInStep, renamePins } from "./undoSteps.js";
 
 /** Takes back the newest action. A key that is held down ends at what is out of sight. */
 export const undoBoardChange = (board: Board, isHeld = false): void =>

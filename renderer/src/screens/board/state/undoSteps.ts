@@ -2,7 +2,6 @@ import {
   type AutoDeletedNote,
   type EditHistoryEntry,
   hasSameContent,
-  mergeAutoDeletedNotes,
   type NuvrelNote,
   rememberEach,
 } from "@vantorel/protocol";
@@ -86,15 +85,6 @@ export function describeStep(
     ...notes.get(id),
   }));
   return { pins, order: [before.order, after.order], ...deletion };
-}
-
-/** What leaves a full history when these entries come into it. */
-export function findPushedOut(
-  history: readonly AutoDeletedNote[],
-  entries: readonly AutoDeletedNote[],
-): AutoDeletedNote[] {
-  const kept = new Set(mergeAutoDeletedNotes(entries, history));
-  return history.filter((entry) => !kept.has(entry));
 }
 
 /**

@@ -96,7 +96,9 @@ export function takeOverBoard(
   );
   if (!isValidLiveDocument(document)) return state;
   const waiting = state.outbox ? continueOutbox(state, document) : { baseDocument: current, document };
-  const begun = ancestor ? beginWithResumed(waiting, ancestor, current) : waiting;
+  // An older document has been with the relay. What this window has made of the present one, it may still have to send.
+  const isTold = ancestor && (state.isSent || ancestor.version < (waiting.baseDocument?.version ?? 0));
+  const begun = isTold ? beginWithResumed(waiting, ancestor, current) : waiting;
   const deletedOnBoard = outbox.baseDocument ? findDeletedPinIds(outbox, outbox.baseDocument) : [];
   return {
     ...state,

@@ -1,5 +1,6 @@
+import type { NuvrelNote } from "@vantorel/protocol";
 import { expect, test } from "vitest";
-import { createJournal, openDocument } from "../../../src/sync/document/documentState.js";
+import { createJournal, type DocumentState, openDocument } from "../../../src/sync/document/documentState.js";
 import { editDocument } from "../../../src/sync/document/editDocument.js";
 import { followPrimary, leavePrimary, takeOverBoard } from "../../../src/sync/document/otherWindow.js";
 import { receiveDocument, receiveSnapshot } from "../../../src/sync/document/receiveDocument.js";
@@ -52,3 +53,26 @@ test("of a pin that the main window deletes while somebody writes there on the b
   const { baseDocument, document: sent } = submitDocument(taken)!.submissions[0]!;
   expect([baseDocument, sent].map((side) => side?.pins[0]?.text)).toEqual(["Milk", "Milk, eggs"]);
 });
+
+test.each([
+  ["what this window has sent of it", true, "Milk, rye"],
+  ["only what it has had: what was written without a connection is still to come", false, "Milk"],
+])(
+  "of such a pin that the board has from the main window, the relay counts as known %s",
+  (_, isOnline, known) => {
+    const document = documentOf(note("live"), [note("pin", "Milk")], { version: 5 });
+    const journal = { schemaVersion: 1, state: "acknowledged", document, deletedPinIds: [] } as const;
+    let main = openDocument({ role: "primary", journal });
+    if (isOnline) main = receiveSnapshot(main, { document });
+    const write = (state: DocumentState, ...pins: NuvrelNote[]) => {
+      const edited = editDocument(state, { ...state.document, pins })!;
+      return submitDocument(edited)?.state ?? edited;
+    };
+    main = write(main, note("pin", "Milk, rye", { updatedAt: 8 }));
+    const board = openDocument({ role: "auxiliary", journal: null, primaryJournal: createJournal(main) });
+    const written = write(board, note("pin", "Milk, rye, eggs", { updatedAt: 9 }));
+    const { outbox } = takeOverBoard(write(main), createJournal(written), isOnline, () => {});
+    const texts = [outbox?.baseDocument, outbox?.document].map((side) => side?.pins[0]?.text);
+    expect(texts).toEqual([known, "Milk, rye, eggs"]);
+  },
+);

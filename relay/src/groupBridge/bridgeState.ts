@@ -49,7 +49,7 @@ export interface BridgeState extends BridgeContext {
   readonly peers: GroupPeers;
   isMeshStarted: boolean;
   /** Stores a state that holds what the room has changed: the disk gets both at once. */
-  persistRoomChange(state: GroupSyncState, told?: GroupSyncState): Promise<void>;
+  persistRoomChange(state: GroupSyncState): Promise<void>;
   /** For reading only: whoever asks for the same state gets the same object. */
   read(): SharedContent;
 

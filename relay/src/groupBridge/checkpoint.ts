@@ -1,7 +1,6 @@
 import { isRecord, isSixDigits } from "@vantorel/protocol";
 import {
   type GroupDocumentImportMapping,
-  type GroupDocumentReplicaState,
   type GroupSyncState,
   isGroupSyncState,
 } from "@vantorel/protocol/group";
@@ -12,8 +11,6 @@ export interface GroupSyncCheckpoint {
   readonly localDeviceId: string;
   readonly roomCode: string;
   readonly state: GroupSyncState;
-  /** The notes as the other computers have had them, until one of them is heard after a start. */
-  readonly told?: GroupDocumentReplicaState;
   // These three stand together or not at all.
   readonly sandboxDocumentImport?: GroupDocumentImportMapping;
   readonly sandboxDocumentImportArchive?: string;

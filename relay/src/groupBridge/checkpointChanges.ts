@@ -2,11 +2,8 @@ import { applyDifference, type Difference, findDifference, NO_DIFFERENCE } from 
 import type { GroupDocumentReplicaState } from "@vantorel/protocol/group";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
 
-/**
- * How a document differs from the one of that name. So does what others have had of the notes, where that is different from now on; null
- * when they may have all.
- */
-type NotedChange = readonly [before: string, change: Difference, told?: Difference | null];
+/** How a document differs from the one of that name. */
+type NotedChange = readonly [before: string, change: Difference];
 
 /**
  * Names a document by its group and by how many writes it knows. Each change knows at least one more, and a computer has one
@@ -17,7 +14,7 @@ function nameDocument({ clock, groupId }: GroupDocumentReplicaState): string {
   return `${writes} ${groupId}`;
 }
 
-export const withDocument = (
+const withDocument = (
   { state, ...checkpoint }: GroupSyncCheckpoint,
   document: GroupDocumentReplicaState,
 ): GroupSyncCheckpoint => ({ ...checkpoint, state: { ...state, document } });
@@ -25,12 +22,9 @@ export const withDocument = (
 /** What is new in the notes of the next checkpoint, as JSON; null when more than the notes are different. */
 export function describeChange(before: GroupSyncCheckpoint, after: GroupSyncCheckpoint): string | null {
   const { document } = before.state;
-  const [{ told: toldBefore, ...rest }, { told, ...restAfter }] = [before, withDocument(after, document)];
-  if (findDifference(rest, restAfter)) return null;
-  const describe = (next: GroupDocumentReplicaState) => findDifference(document, next) ?? NO_DIFFERENCE;
-  const change: NotedChange = [nameDocument(document), describe(after.state.document)];
-  const isSame = told === toldBefore || (told && toldBefore && !findDifference(toldBefore, told));
-  return JSON.stringify(isSame ? change : [...change, told ? describe(told) : null]);
+  if (findDifference(before, withDocument(after, document))) return null;
+  const change = findDifference(document, after.state.document) ?? NO_DIFFERENCE;
+  return JSON.stringify([nameDocument(document), change] satisfies NotedChange);
 }
 
 /**
@@ -47,12 +41,9 @@ export function takeInChanges(
     for (const text of changes) {
       const last = taken.at(-1)!;
       const { document } = last.state;
-      const [before, change, told] = JSON.parse(text) as NotedChange;
-      if (before !== nameDocument(document)) continue;
-      const apply = (next: Difference) => applyDifference(document, next) as GroupDocumentReplicaState;
-      const { told: toldBefore, ...next } = withDocument(last, apply(change));
-      const toldNow = told === undefined ? toldBefore : told && apply(told);
-      taken.push(toldNow ? { ...next, told: toldNow } : next);
+      const [before, change] = JSON.parse(text) as NotedChange;
+      if (before === nameDocument(document))
+        taken.push(withDocument(last, applyDifference(document, change) as GroupDocumentReplicaState));
     }
   } catch {
     isWhole = false;

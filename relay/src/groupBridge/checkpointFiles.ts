@@ -12,7 +12,7 @@ import {
 import { SerialQueue } from "@vantorel/protocol";
 import type { GroupLog } from "../model/group.js";
 import { type GroupSyncCheckpoint, isGroupSyncCheckpoint } from "./checkpoint.js";
-import { describeChange, takeInChanges, withDocument } from "./checkpointChanges.js";
+import { describeChange, takeInChanges } from "./checkpointChanges.js";
 
 /** So long after the last change the checkpoint itself follows. */
 const PAUSE_MS = 2000;
@@ -75,13 +75,7 @@ export class CheckpointFiles {
    */
   async follow(next: GroupSyncCheckpoint, isFromRoom = false): Promise<void> {
     const { log } = this;
-    const known = this.#known;
-    const change = log && known && describeChange(known, next);
-    if (isFromRoom && known && change === null) {
-      // The room's part comes to the disk with the log's line, and the notes only with it: all else goes first.
-      await this.write(withDocument(next, known.state.document));
-      return this.follow(next, isFromRoom);
-    }
+    const change = log && this.#known && describeChange(this.#known, next);
     if (!change) return this.write(next);
     log.add(change, isFromRoom);
     this.#known = next;

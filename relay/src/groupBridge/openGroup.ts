@@ -33,16 +33,14 @@ export function openGroup(context: BridgeContext, { checkpoint, journal }: Store
   const onError = whileOpen(callbacks.onError);
 
   const peers = new GroupPeers(() => read().view.group.members, callbacks.onPeers);
-  const { told: _, ...opened } = checkpoint;
-  const persist = (state: GroupSyncState, told?: GroupSyncState, isFromRoom?: boolean) =>
-    files.follow({ ...opened, state, ...(told && { told: told.document }) }, isFromRoom);
+  const persist = (state: GroupSyncState, isFromRoom?: boolean) =>
+    files.follow({ ...checkpoint, state }, isFromRoom);
   const node = new GroupSyncNode({
     initialState: checkpoint.state,
-    told: checkpoint.told,
     localDeviceId,
     createId: createFreshId,
     now,
-    persist: (state, told) => persist(state, told),
+    persist: (state) => persist(state),
     whenSafe: () => files.whenSafe(),
     onState: whileOpen(() => followGroup(bridge)),
     onPresentationChange: whileOpen(callbacks.onPresentationChange),
@@ -109,7 +107,7 @@ export function openGroup(context: BridgeContext, { checkpoint, journal }: Store
     presence,
     peers,
     isMeshStarted: false,
-    persistRoomChange: (state, told) => persist(state, told, true),
+    persistRoomChange: (state) => persist(state, true),
     read,
     shown: read(),
     busy: 1, // until it starts

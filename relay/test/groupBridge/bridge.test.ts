@@ -92,6 +92,24 @@ test.each([
   },
 );
 
+test("who pairs a new computer after his files came from a backup still comes together with the old one", async () => {
+  const [one, two, three] = (await startDesktops(3)) as [Desktop, Desktop, Desktop];
+  await pair(one, two);
+  await one.type("Milk");
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk"));
+  const restore = await one.backUp();
+  await one.type(" and eggs");
+  await vi.waitFor(() => expect(two.room.document.live.text).toBe("Milk and eggs"));
+  one.network.setOnline(two.deviceId, false);
+  await restore();
+  await one.type(", bread");
+  await pair(one, three);
+  one.network.setOnline(two.deviceId, true);
+  await vi.waitFor(() => {
+    for (const { room } of [one, two, three]) expect(room.document.live.text).toBe("Milk and eggs, bread");
+  });
+});
+
 test("the rooms are written after a letter, not because somebody moved the cursor", async () => {
   const [desktop] = (await startDesktops(1)) as [Desktop];
   const { relay, room } = desktop;

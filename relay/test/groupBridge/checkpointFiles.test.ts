@@ -3,7 +3,7 @@ import { renameGroupControlMember } from "@vantorel/protocol/group";
 import { expect, test } from "vitest";
 import { MemoryDisk } from "../../../testing/test/people/memoryDisk.js";
 import type { GroupSyncCheckpoint } from "../../src/groupBridge/checkpoint.js";
-import { describeChange, takeInChanges } from "../../src/groupBridge/checkpointChanges.js";
+import { describeChange } from "../../src/groupBridge/checkpointChanges.js";
 import { CheckpointFiles } from "../../src/groupBridge/checkpointFiles.js";
 import { createRoomGroup } from "../../src/groupBridge/newGroup.js";
 import type { GroupLog } from "../../src/model/group.js";
@@ -133,20 +133,6 @@ test("a change of the document isn't written whole until there is a pause; in th
   expect(await fileSystem.readdir("/group")).toEqual(["group-sync-v1.json"]);
 });
 
-test("what the room has changed is stored only in the log, with the room's own part, also when more than the notes is new", async () => {
-  const { fileSystem } = new MemoryDisk();
-  const log = createLog();
-  const files = new CheckpointFiles(PATH, fileSystem, log);
-  await files.write(first);
-  const next = rename(first, 10);
-  await files.follow(next, true);
-  const { document } = first.state;
-  const stored = JSON.parse((await fileSystem.readFile(PATH)).toString());
-  expect(stored).toEqual({ ...next, state: { ...next.state, document } });
-  expect(await new CheckpointFiles(PATH, fileSystem, log).read()).toEqual(next);
-  await files.close();
-});
-
 test("whoever goes on typing while a slow disk is busy doesn't have the checkpoint written for each letter", async () => {
   const log = createLog();
   const files = new CheckpointFiles(PATH, new MemoryDisk().fileSystem, log);
@@ -183,19 +169,4 @@ test("of what the log tells, all before a change that makes no sense is taken in
     await expect(files.write(expected)).rejects.toThrow("full");
     expect(heard).toBe(gaps);
   }
-});
-
-test("the log tells with each change what others have had, so that a checkpoint never has a letter before its room", () => {
-  const [ten, eleven, twelve] = [write(first, 10), write(first, 11), write(first, 12)];
-  const told = first.state.document;
-  const steps = [
-    first,
-    { ...ten, told },
-    { ...eleven, told: structuredClone(told) },
-    twelve,
-    { ...twelve, told },
-  ];
-  const changes = steps.slice(1).map((next, index) => describeChange(steps[index]!, next)!);
-  for (const [count, checkpoint] of steps.entries())
-    expect(takeInChanges(first, changes.slice(0, count))).toEqual({ checkpoint, isWhole: true });
 });

@@ -12,8 +12,6 @@ export interface MeshNode {
   readonly shared: GroupSyncState;
   /** What others may have of it. */
   readonly safe: GroupSyncState;
-  /** The same for a device that pairs: it gets all that a power cut can't take back. */
-  release(): GroupSyncState;
   /** The handler is awaited before each new state is stored; when it fails, the old state stays. */
   setControlCommitHandler(handler: (next: GroupSyncState) => Promise<void>): void;
   /** Keeps the state equal over a link until that closes or the returned function is called. */

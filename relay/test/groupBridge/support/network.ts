@@ -90,12 +90,7 @@ export class Network {
         const { clock: hostClock } = host.options.node.shared.document;
         const { clock } = node.shared.document;
         const members = { localMember: guestMember, remoteMember: hostMember };
-        const proposal = prepareGroupSyncMerge(
-          node.release(),
-          host.options.node.release(),
-          members,
-          Date.now(),
-        );
+        const proposal = prepareGroupSyncMerge(node.safe, host.options.node.safe, members, Date.now());
         await new Promise<void>((resolve, reject) => {
           const finished = (error?: Error) => (error ? reject(error) : resolve());
           const pairing: Pairing = {

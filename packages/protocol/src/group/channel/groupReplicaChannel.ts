@@ -2,14 +2,12 @@ import { createChannelPeer, type ReplicaConnection } from "./replica/channelPeer
 import {
   type ChannelState,
   createChannelState,
-  findOffered,
   type GroupReplicaChannelOptions,
-  type Persist,
   readClock,
   runInTurn,
   tellOutboundObservers,
 } from "./replica/channelState.js";
-import { commit } from "./replica/commit.js";
+import { commit, type Persist } from "./replica/commit.js";
 import { OFFER_TRIGGERS, offerState } from "./replica/offer.js";
 import { receiveMessage } from "./replica/receive.js";
 
@@ -30,18 +28,9 @@ export class GroupReplicaChannel<State> {
     return this.#channel.state.value;
   }
 
-  /** The newest state that others may have, for reading only. */
+  /** The newest state that a power cut can't take back, for reading only: others may have no other. */
   get safe(): State {
-    return findOffered(this.#channel).state.value;
-  }
-
-  /**
-   * What a new peer gets: the newest state that a power cut can't take back, though nobody has told yet what he has. From now on, all
-   * others may have that too.
-   */
-  release(): State {
-    this.#channel.told = undefined;
-    return this.safe;
+    return this.#channel.safe.state.value;
   }
 
   /** Rises with every change for as long as the channel lives. */

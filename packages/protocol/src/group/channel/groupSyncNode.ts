@@ -6,7 +6,7 @@ import { deepCopy } from "../../values/deepCopy.js";
 import { rememberEach } from "../../values/rememberEach.js";
 import { removeGroupControlMember, renameGroupControlMember } from "../control/changes.js";
 import { learnOwnRemoval } from "../control/ownRemoval.js";
-import { activeMembers, materializeGroupControlReplica, sameRef } from "../control/replica.js";
+import { materializeGroupControlReplica, sameRef } from "../control/replica.js";
 import { GroupDocumentReplicaError } from "../document/errors.js";
 import { groupDocumentActor } from "../document/identities.js";
 import { forkGroupDocumentReplica } from "../document/import.js";
@@ -15,7 +15,7 @@ import { forgetMoved, leaveOut, makeRoom } from "../document/makeRoom.js";
 import { findShownText, readView } from "../document/materialize.js";
 import { type CausalClock, entryOf } from "../document/registers.js";
 import { wasRemovedSince } from "../document/removalMarks.js";
-import { assertState } from "../document/validate.js";
+import { assertState, MAX_GROUP_DOCUMENT_REPLICA_ACTORS } from "../document/validate.js";
 import { writeEdit } from "../document/writeEdit.js";
 import type {
   GroupControlMember,
@@ -35,10 +35,10 @@ import {
 } from "../syncState.js";
 import { GroupReplicaChannel } from "./groupReplicaChannel.js";
 import { startSharedTimer } from "./joinedTimer.js";
-import { findActiveMember, findActorId, findCarrier, isNameOf } from "./memberNames.js";
+import { findActiveMember, findActorId, findCarrier } from "./memberNames.js";
 import { PeerClocks } from "./peerClocks.js";
 import type { ReplicaConnection } from "./replica/channelPeer.js";
-import type { ChangeSource, Persist } from "./replica/channelState.js";
+import type { ChangeSource } from "./replica/channelState.js";
 import { freezeDeep } from "./replica/freezeDeep.js";
 import { DocumentWriter } from "./texts/documentWriter.js";
 import {
@@ -59,13 +59,14 @@ const ENROLLMENT_CHANGED = "This pending group enrollment was removed or changed
 /** Who hears only after that what another has written was away. Until then both see each other's letters, and know what they do. */
 const MAX_DELAY_MS = 5000;
 
-type PersistState = Persist<GroupSyncState>;
+/** Of all members together. A document takes four times as many. */
+const MAX_NAMES = MAX_GROUP_DOCUMENT_REPLICA_ACTORS / 4;
+
+type PersistState = (state: GroupSyncState) => void | Promise<void>;
 
 export interface GroupSyncNodeOptions {
   /** Stored already. */
   readonly initialState: GroupSyncState;
-  /** The notes as others have had them, where an earlier start changed them before any of them was heard. */
-  readonly told?: GroupDocumentReplicaState | undefined;
   readonly localDeviceId: string;
   readonly createId: () => string;
   readonly persist: PersistState;
@@ -100,46 +101,36 @@ const isFull = (error: unknown): boolean =>
 
 const readGroup = rememberEach(materializeGroupControlReplica);
 
-/** What people have made of the document that they saw. */
-interface Edit {
-  readonly before: LiveDocument;
-  readonly after: LiveDocument;
-  readonly history: readonly AutoDeletedNote[];
-  readonly deletedPinIds: readonly string[];
-  readonly observed: ObservedGroupState;
-  readonly letters?: ReadonlyMap<string, Letters> | undefined;
-}
-
 /** This computer's part in the group: its copy of the shared state, and the links over which that is kept equal. */
 export class GroupSyncNode {
   readonly #options: GroupSyncNodeOptions;
   readonly #channel: GroupReplicaChannel<GroupSyncState>;
   readonly #clocks = new PeerClocks();
+  /** Whether another member has told what he has, since this computer started. */
+  #hasHeard = false;
+  /** Stands behind its new name. */
+  #nameNumber: number | undefined;
   #controlCommitHandler: PersistState | undefined;
   /** By note id, until the next refresh: somebody may be about to put them right. */
   readonly #mixedNumbers = new Map<string, MixedNumbers>();
 
   constructor(options: GroupSyncNodeOptions) {
     this.#options = options;
-    const { createId, now, told } = options;
-    const initialState = normalizeGroupSyncStateMappings(options.initialState);
-    const { control, document } = initialState;
-    const hasOthers = activeMembers(control).some(
-      ({ deviceId, deviceKind }) => deviceKind === "desktop" && deviceId !== options.localDeviceId,
-    );
+    const { createId, now } = options;
     this.#channel = new GroupReplicaChannel<GroupSyncState>({
-      initialState,
-      told: told?.groupId === document.groupId ? { ...initialState, document: told } : undefined,
+      initialState: normalizeGroupSyncStateMappings(options.initialState),
       maxMessageBytes: MAX_GROUP_SYNC_STATE_BYTES,
       createId,
       now,
       validate: isGroupSyncState,
-      hear: hasOthers ? (...states) => this.#hear(...states) : undefined,
-      merge: (current, offered, carrier) =>
-        isGroupSyncStateWrittenOn(current, offered, carrier)
+      merge: (current, offered, carrier) => {
+        const merged = isGroupSyncStateWrittenOn(current, offered, carrier)
           ? offered
-          : this.#mergeOffer(current, offered, carrier),
-      persist: this.#persistBy(options.persist),
+          : this.#mergeOffer(current, offered, carrier);
+        this.#hasHeard = true;
+        return merged;
+      },
+      persist: (state) => this.#persist(state, options.persist),
       whenSafe: options.whenSafe,
       onState: options.onState,
       onPeerClock: (carrier, sample) => {
@@ -174,11 +165,6 @@ export class GroupSyncNode {
   /** What others may have of it, for reading only. */
   get safe(): GroupSyncState {
     return this.#channel.safe;
-  }
-
-  /** The same for a device that pairs: it gets all that a power cut can't take back. */
-  release(): GroupSyncState {
-    return this.#channel.release();
   }
 
   get view(): GroupSyncView {
@@ -260,9 +246,31 @@ export class GroupSyncNode {
     letters?: ReadonlyMap<string, Letters>,
     persist?: PersistState,
   ): Promise<void> {
-    const edit = { before, after, history, deletedPinIds, observed, letters };
-    const change = (state: GroupSyncState) => this.#edit(state, edit);
-    return this.#channel.mutate(change, persist && this.#persistBy(persist));
+    const change = (state: GroupSyncState) => {
+      const { document: known, history: beforeHistory } = observed;
+      if (known.groupId !== state.document.groupId)
+        throw new Error("The group has become part of another one. Make the change again.");
+      const actorId = this.#actorId(state, this.#localMember(state));
+      const edited = writeEdit(state.document, actorId, before, after, history, deletedPinIds, {
+        beforeHistory,
+        beforeClock: known.clock,
+      });
+      const actor = groupDocumentActor(known.groupId, actorId);
+      const writer = new DocumentWriter(edited, actor, state.document);
+      const seen = { ...edited, clock: known.clock };
+      continueClearedNote(writer, state.document, seen, this.#now());
+      keepSavedNotes(writer, state.document, seen);
+      keepUnreadTexts(writer, state.document, { actor, before, after, observed: known, letters });
+      const readSides = () => [readView(state.document).document, { ...after, active: after.live }];
+      startSharedTimer(writer, readSides, this.#now());
+      // Of what is frozen, the view that the next two steps take is remembered.
+      const written = freezeDeep(writer.document);
+      const next = freezeDeep(makeRoom(written));
+      assertState(next);
+      if (next !== written) this.#options.onError(new Error(IS_IN_HISTORY));
+      return { ...state, document: next };
+    };
+    return this.#channel.mutate(change, persist && ((state) => this.#persist(state, persist)));
   }
 
   rename(deviceId: string, name: string): Promise<void> {
@@ -323,7 +331,6 @@ export class GroupSyncNode {
     remote: GroupControlMember,
     remoteClock?: CausalClock,
   ): Promise<void> {
-    this.release();
     return this.#channel.mutate((state) => {
       const local = this.#localMember(state);
       const proposed = findCarrier(proposal, local);
@@ -342,70 +349,31 @@ export class GroupSyncNode {
     });
   }
 
-  #edit(
-    state: GroupSyncState,
-    edit: Edit,
-    actorId = findActorId(state, this.#localMember(state)),
-  ): GroupSyncState {
-    const { before, after, history, deletedPinIds, observed, letters } = edit;
-    const { document: known, history: beforeHistory } = observed;
-    if (known.groupId !== state.document.groupId)
-      throw new Error("The group has become part of another one. Make the change again.");
-    const edited = writeEdit(state.document, actorId, before, after, history, deletedPinIds, {
-      beforeHistory,
-      beforeClock: known.clock,
-    });
-    const actor = groupDocumentActor(known.groupId, actorId);
-    const writer = new DocumentWriter(edited, actor, state.document);
-    const seen = { ...edited, clock: known.clock };
-    continueClearedNote(writer, state.document, seen, this.#now());
-    keepSavedNotes(writer, state.document, seen);
-    keepUnreadTexts(writer, state.document, { actor, before, after, observed: known, letters });
-    const readSides = () => [readView(state.document).document, { ...after, active: after.live }];
-    startSharedTimer(writer, readSides, this.#now());
-    // Of what is frozen, the view that the next two steps take is remembered.
-    const written = freezeDeep(writer.document);
-    const next = freezeDeep(makeRoom(written));
-    assertState(next);
-    if (next !== written) this.#options.onError(new Error(IS_IN_HISTORY));
-    return { ...state, document: next };
+  #now(): number {
+    return (this.#options.now ?? Date.now)();
   }
 
   /**
-   * Where another computer knows more writes of this one than it can have been told, the files here are from a backup. What was written
-   * since has the numbers of those that were lost: it is written anew, under another name.
+   * As whom this computer writes. Its files may be from a backup, and others know what it has lost: until one of them has told what he has,
+   * the next numbers of the former name may be taken. Names stay in the document for good, so there are not too many of them.
    */
-  #hear(current: GroupSyncState, told: GroupSyncState, offered: GroupSyncState): GroupSyncState {
-    const member = findActiveMember(current, ({ deviceId }) => deviceId === this.#options.localDeviceId);
-    const hasLost =
-      member &&
-      Object.entries(offered.document.clock).some(
-        ([actor, count]) =>
-          count > (entryOf(told.document.clock, actor) ?? 0) && isNameOf(offered, member, actor),
-      );
-    if (!hasLost || current.document === told.document) return current;
-    const before = readView(told.document);
-    const { document: after, history, deletedPinIds } = readView(current.document);
-    const observed = { document: told.document, history: before.history };
-    const letters = this.readLetters(told.document);
-    const edit = { before: before.document, after, history, deletedPinIds, observed, letters };
-    const actorId = `${groupSyncDocumentActor(member)}:${this.#now()}`;
-    return this.#edit({ ...current, document: told.document }, edit, actorId);
-  }
-
-  #now(): number {
-    return (this.#options.now ?? Date.now)();
+  #actorId(state: GroupSyncState, member: GroupControlMember): string {
+    const isOther = ({ deviceId, deviceKind }: GroupControlMember) =>
+      deviceKind === "desktop" && deviceId !== member.deviceId;
+    const hasRoom = Object.keys(state.document.clock).length < MAX_NAMES;
+    if (!this.#hasHeard && hasRoom && findActiveMember(state, isOther)) this.#nameNumber ??= this.#now();
+    return this.#nameNumber === undefined
+      ? findActorId(state, member)
+      : `${groupSyncDocumentActor(member)}:${this.#nameNumber}`;
   }
 
   #localMember(state: GroupSyncState): GroupControlMember {
     return groupSyncMember(state, this.#options.localDeviceId);
   }
 
-  #persistBy(persist: PersistState): PersistState {
-    return async (state, told) => {
-      await this.#controlCommitHandler?.(state);
-      await persist(state, told);
-    };
+  async #persist(state: GroupSyncState, persist: PersistState): Promise<void> {
+    await this.#controlCommitHandler?.(state);
+    await persist(state);
   }
 
   /** Where both are too large together, one of the two computers keeps some of its pins to itself. */
@@ -474,7 +442,7 @@ export class GroupSyncNode {
   #write(state: GroupSyncState, add: (writer: DocumentWriter) => void): GroupSyncState {
     const member = findActiveMember(state, ({ deviceId }) => deviceId === this.#options.localDeviceId);
     if (!member) return state;
-    const actor = groupDocumentActor(state.document.groupId, findActorId(state, member));
+    const actor = groupDocumentActor(state.document.groupId, this.#actorId(state, member));
     const writer = new DocumentWriter(state.document, actor);
     add(writer);
     const document = makeRoom(writer.document);

@@ -18,7 +18,7 @@ export async function answerBootstrap(
   if (!connection.freshPairing || offeredId !== undefined || hasAskedForBootstrap)
     throw new Error("Group upgrade requires a fresh QR scan.");
   negotiation.hasAskedForBootstrap = true;
-  const state = mesh.options.node.release();
+  const state = mesh.options.node.safe;
   const active = activeMembers(state.control);
   const isThis = (member: GroupControlMember) => isRemoteOf(connection, member);
   const member = active.find(isThis) ?? state.control.members.find(isThis);

@@ -111,7 +111,7 @@ async function prepare(
   const { node, localDeviceId } = mesh.options;
   recordLan(mesh, "pairingProposalStarted");
   const remote = groupSyncMember(source, remoteDeviceId, remoteFingerprintBase64);
-  const state = node.release();
+  const state = node.safe;
   const localMember = groupSyncMember(state, localDeviceId);
   const proposal = prepareGroupSyncMerge(
     state,

@@ -31,7 +31,7 @@ export function negotiateJoiner(
   isResumed: boolean,
 ): JoinerNegotiation {
   recordLan(mesh, "pairingNativeReady");
-  const source = mesh.options.node.release();
+  const source = mesh.options.node.safe;
   const messages = new SerialQueue();
   let resolve = () => {};
   let reject: (error: Error) => void = () => {};

@@ -1,7 +1,6 @@
 import { ManualClock } from "@vantorel/testing";
 import { expect, test } from "vitest";
 import { GROUP_PROTOCOL, GroupReplicaChannel } from "../../../src/group/channel/index.js";
-import type { GroupReplicaChannelOptions } from "../../../src/group/channel/replica/channelState.js";
 import { createLink, type Identity, settle } from "./support/links.js";
 
 interface Words {
@@ -25,7 +24,7 @@ class Member implements Identity {
   persist: (state: Words) => void | Promise<void> = () => {};
   whenSafe: (() => Promise<void>) | undefined;
   private count = 0;
-  readonly options: GroupReplicaChannelOptions<Words> = {
+  readonly channel = new GroupReplicaChannel<Words>({
     initialState: START,
     createId: () => `${this.deviceId}-${++this.count}`,
     validate: (state) => Array.isArray((state as Words | undefined)?.words),
@@ -36,8 +35,7 @@ class Member implements Identity {
     onError: (error) => this.errors.push(error.message),
     now: this.clock.now,
     maxMessageBytes: MAX_BYTES,
-  };
-  readonly channel = new GroupReplicaChannel(this.options);
+  });
 
   constructor(readonly deviceId: string) {}
 }
@@ -45,9 +43,9 @@ class Member implements Identity {
 const kindsOf = (messages: readonly Record<string, unknown>[]) => messages.map(({ kind }) => kind);
 
 /** A link whose other end is the test. */
-function callByHand(member: Member, channel = member.channel) {
+function callByHand(member: Member) {
   const [end, hand] = createLink(member, { deviceId: "hand", fingerprintBase64: "BBBB" });
-  channel.attach(end);
+  member.channel.attach(end);
   const send = (kind: string, id: string, fields: object = {}) =>
     hand.send({ protocol: GROUP_PROTOCOL, kind, id, ...fields });
   return { sent: end.sent, send };
@@ -179,23 +177,6 @@ test("what was written while the disk was busy goes out as one change", async ()
   for (const tell of waiting) tell();
   await settle();
   expect(sent.slice(1)).toMatchObject([{ kind: "state", state: member.channel.current }]);
-});
-
-test("what was changed before anybody was heard goes out once a power cut can't make the next start forget that", async () => {
-  const member = new Member("one");
-  const channel = new GroupReplicaChannel({ ...member.options, hear: (current) => current });
-  await channel.mutate(add("new"));
-  const { sent, send } = callByHand(member, channel);
-  let tell = () => {};
-  const isSafe = new Promise<void>((resolve) => (tell = resolve));
-  member.whenSafe = () => isSafe;
-  await send("state", "first", { state: START });
-  await settle();
-  const listOffered = () => sent.flatMap(({ state }) => (state ? [state] : []));
-  expect(listOffered()).toEqual([START]);
-  tell();
-  await settle();
-  expect(listOffered()).toEqual([START, channel.current]);
 });
 
 test("what a peer offers in vain is answered with the reason, and one without a fingerprint isn't taken", async () => {

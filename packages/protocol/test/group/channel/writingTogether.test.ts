@@ -1104,27 +1104,20 @@ test("of a pin that three bring back at once nothing is lost when two have writt
     expect(node.view.document.pins.map(({ text }) => text).sort()).toEqual(["Milk, rice", "Milk, tea"]);
 });
 
-test.each([
-  ["01", "02", "12"],
-  ["12", "01", "02"],
-])(
-  "a pin that three bring back at once has its text once, also when two have written in it",
-  async (...links) => {
-    const desktops = createDesktops(3) as [Desktop, Desktop, Desktop];
-    for (const [index, text] of ["Milk", "2 Milk", "Milk, tea"].entries()) {
-      const pin = emptyNote(`own${index}`, { text: "Milk", createdAt: 1 });
-      await desktops[index]!.edit((document) => ({ ...document, pins: [pin] }));
-      await desktops[index]!.type(pin.id, () => text);
-    }
-    for (const [one, other] of links) desktops[Number(one)]!.connect(desktops[Number(other)]!);
-    await settle(20);
-    // Whether the first two that meet have both written decides whether it is one pin, as where nobody else has it.
-    for (const { node } of desktops)
-      expect([["2 Milk", "Milk, tea"], ["2 Milk, tea"]]).toContainEqual(
-        node.view.document.pins.map(({ text }) => text),
-      );
-  },
-);
+test("a pin that three bring back at once has its text once, also when two have written in it", async () => {
+  const desktops = createDesktops(3) as [Desktop, Desktop, Desktop];
+  for (const [index, text] of ["Milk", "2 Milk", "Milk, tea"].entries()) {
+    const pin = emptyNote(`own${index}`, { text: "Milk", createdAt: 1 });
+    await desktops[index]!.edit((document) => ({ ...document, pins: [pin] }));
+    await desktops[index]!.type(pin.id, () => text);
+  }
+  desktops[0].connect(desktops[1]);
+  desktops[0].connect(desktops[2]);
+  desktops[1].connect(desktops[2]);
+  await settle(20);
+  for (const { node } of desktops)
+    expect(node.view.document.pins.map(({ text }) => text)).toEqual(["2 Milk, tea"]);
+});
 
 test("letters keep their names while their author still has the note under his own id", async () => {
   const [state] = createGroupStates(1, documentOf(emptyNote("own-id", { text: "Milk" })));

@@ -9,28 +9,16 @@ import { HeldState } from "./heldState.js";
 
 export type ChangeSource = "local" | "remote";
 
-/**
- * Stores the state, which counts from then on; others hear of it when it is safe. `told` is what they get until one of them is heard,
- * also after another start.
- */
-export type Persist<State> = (state: State, told?: State) => void | Promise<void>;
-
 /** All functions get the state itself, frozen: most of a large one stays the same object from change to change. */
 export interface GroupReplicaChannelOptions<State> {
   /** Stored already. */
   readonly initialState: State;
-  /** What others have had of it, where an earlier start changed it before any of them was heard. */
-  readonly told?: State | undefined;
   readonly createId: () => string;
   readonly validate: (state: unknown) => boolean;
   /** The current state with what a peer offers. */
   readonly merge: (current: State, offered: State, carrier: GroupSyncCarrier) => State | Promise<State>;
-  /**
-   * A computer that has lost changes, as with files from a backup, learns of them from the first peer that tells what it has: until then,
-   * others get what they have been told already. Answers with what they may have now in place of the current state.
-   */
-  readonly hear?: ((current: State, told: State, offered: State) => State) | undefined;
-  readonly persist: Persist<State>;
+  /** Stores the state, which counts from then on. Others hear of it when it is safe. */
+  readonly persist: (state: State) => void | Promise<void>;
   /** Resolves when a power cut can't take what is stored by now; undefined when it can't already. */
   readonly whenSafe?: () => Promise<void> | undefined;
   readonly onState: (state: State, source: ChangeSource, carrier?: GroupSyncCarrier) => void;
@@ -54,10 +42,8 @@ export interface ChannelState<State> {
   state: HeldState<State>;
   /** Rises with every change. It means nothing to others. */
   revision: number;
-  /** The newest state that a power cut can't take back. */
+  /** The newest state that a power cut can't take back. Others get nothing else. */
   safe: Revision<State>;
-  /** What others get in its place until one of them has told what it has. */
-  told: Revision<State> | undefined;
   isClosed: boolean;
   readonly queue: SerialQueue;
   readonly peers: Set<ChannelPeer>;
@@ -69,26 +55,18 @@ export interface ChannelState<State> {
 
 export function createChannelState<State>(options: GroupReplicaChannelOptions<State>): ChannelState<State> {
   if (!options.validate(options.initialState)) throw new Error("Invalid group journal.");
-  const hold = (value: State) => new HeldState<State>(JSON.parse(JSON.stringify(value)));
-  const { hear, initialState, validate } = options;
-  const state = hold(initialState);
-  const told = options.told && validate(options.told) ? hold(options.told) : state;
-  const revision = told === state ? 0 : 1;
+  const state = new HeldState<State>(JSON.parse(JSON.stringify(options.initialState)));
   return {
     options,
     state,
-    revision,
-    safe: { state, revision },
-    told: hear && { state: told, revision: 0 },
+    revision: 0,
+    safe: { state, revision: 0 },
     isClosed: false,
     queue: new SerialQueue(),
     peers: new Set(),
     outboundObservers: new Set(),
   };
 }
-
-/** The newest state that others may have. */
-export const findOffered = <State>({ told, safe }: ChannelState<State>): Revision<State> => told ?? safe;
 
 /** The way from one state to another, or null when the whole state has to be sent. */
 export function findDelta(

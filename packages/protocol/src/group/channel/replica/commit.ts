@@ -6,11 +6,12 @@ import {
   type ChannelState,
   exceedsLimit,
   findDelta,
-  type Persist,
   tellOutboundObservers,
 } from "./channelState.js";
 import { HeldState } from "./heldState.js";
 import { offerToAll } from "./offer.js";
+
+export type Persist<State> = (state: State) => void | Promise<void>;
 
 /** Where a state comes from. */
 interface Origin<State> {
@@ -37,60 +38,28 @@ export async function commit<State>(
   if (!known) findDelta(channel, channel.state, state);
   const isSame = state.isSameAs(channel.state);
   recordCommit(channel, next, { source, state, isSame, offered: offer?.state });
-  const told = channel.told?.state.value;
   if (isSame) {
-    if (persist) await persist(state.value, told);
+    if (persist) await persist(state.value);
     if (offer) rememberOfferedState(channel, offer);
     return;
   }
   if (exceedsLimit(channel, state)) throw new Error("Sync storage is full. Your data was kept.");
-  await timeStage("group.persist", () => (persist ?? options.persist)(state.value, told));
+  await timeStage("group.persist", () => (persist ?? options.persist)(state.value));
   channel.state = state;
   const revision = ++channel.revision;
   const settling = options.whenSafe?.();
   if (settling === undefined) channel.safe = { state, revision };
   if (offer) rememberOfferedState(channel, offer);
   timeStage("group.onState", () => options.onState(state.value, source, offer?.peer.carrier));
-  offerWhenSafe(channel, { state, revision }, settling);
-}
-
-/** The next changes don't wait for that. Those that become safe at the same time go out together. */
-function offerWhenSafe<State>(
-  channel: ChannelState<State>,
-  stored: ChannelState<State>["safe"],
-  settling: Promise<void> | undefined,
-): void {
   const offerSafe = () => timeStage("group.broadcast", () => offerToAll(channel));
-  if (settling === undefined) return void offerSafe();
+  if (settling === undefined) return offerSafe();
+  // The next changes don't wait for that. Those that become safe at the same time go out together.
   settling
     .then(() => {
-      if (stored.revision > channel.safe.revision) channel.safe = stored;
+      if (revision > channel.safe.revision) channel.safe = { state, revision };
     })
     .then(offerSafe)
-    .catch(channel.options.onError);
-}
-
-/** The first peer has told what it has: from now on, others may have what this computer has changed since it started. */
-export async function hear<State>(channel: ChannelState<State>, offered: State): Promise<void> {
-  const { told, options, revision, state } = channel;
-  if (!told) return;
-  const next = options.hear!(state.value, told.state.value, offered);
-  const isSound = next === state.value;
-  // Nobody gets the changes as they were before.
-  if (!isSound) channel.safe = { ...told, revision };
-  // The next start must know that others may have them.
-  const persist = (value: State) => options.persist(value);
-  try {
-    if (state !== told.state) await commit(channel, next, { source: "local", persist });
-  } catch (error) {
-    if (!isSound) throw error;
-    return; // They wait for the disk, but are heard.
-  }
-  channel.told = undefined;
-  const settling = isSound ? options.whenSafe?.() : undefined;
-  // A power cut may still take that: the next start would take what others have by then for lost, and write it anew.
-  if (settling !== undefined) channel.safe = told;
-  offerWhenSafe(channel, { state, revision }, settling);
+    .catch(options.onError);
 }
 
 /** A peer whose state is the result isn't sent it back. */

@@ -4,7 +4,7 @@ import { jsonBytes } from "../../delta/json.js";
 import { patchBytes } from "../../delta/operations.js";
 import { GROUP_PROTOCOL, type GroupReplicaMessage } from "../messages.js";
 import type { ChannelPeer } from "./channelPeer.js";
-import { type ChannelState, findDelta, findOffered, readClock } from "./channelState.js";
+import { type ChannelState, findDelta, readClock } from "./channelState.js";
 
 /** A slow peer holds back its own offers, nobody else's. */
 const MAX_PENDING_OFFERS = 2;
@@ -70,7 +70,7 @@ export function offerState<State>(
   { trigger, isWhole = false }: OfferOptions,
 ): void {
   const { options } = channel;
-  const { revision, state } = findOffered(channel);
+  const { revision, state } = channel.safe;
   const { pending } = peer;
   if (channel.isClosed || !channel.peers.has(peer) || pending.size >= MAX_PENDING_OFFERS) return;
   if (kind === "state") {

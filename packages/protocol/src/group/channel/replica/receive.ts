@@ -17,12 +17,11 @@ import { type ChannelPeer, rememberReceived } from "./channelPeer.js";
 import {
   type ChannelState,
   exceedsLimit,
-  findOffered,
   readClock,
   runInTurn,
   tellOutboundObservers,
 } from "./channelState.js";
-import { commit, hear } from "./commit.js";
+import { commit } from "./commit.js";
 import { HeldState } from "./heldState.js";
 import { OFFER_TRIGGERS, offerState, send } from "./offer.js";
 
@@ -50,8 +49,7 @@ export function receiveMessage<State>(
       receiveResync(channel, peer, message);
       break;
     case "error":
-      // After what came before it: who was removed learns that first, and needs no reason.
-      runInTurn(channel, () => receiveFailure(channel, peer, message)).catch(() => {});
+      receiveFailure(channel, peer, message);
       break;
     default:
       if (peer.waitingOffers >= MAX_WAITING_OFFERS) return;
@@ -105,7 +103,7 @@ function receiveFailure<State>(
   peer.pending.delete(id);
   channel.options.onError(new Error(message), peer.carrier);
   // The current revision would be refused again; it waits for the next refresh.
-  if (offer && offer.revision < findOffered(channel).revision)
+  if (offer && offer.revision < channel.safe.revision)
     offerState(channel, peer, "state", { trigger: OFFER_TRIGGERS.error });
 }
 
@@ -127,7 +125,6 @@ async function takeOffer<State>(
     const offered = new HeldState(value as State, rebuilt ? { bytes: rebuilt.bytes, isSnapshot: true } : {});
     if (!options.validate(value))
       throw new Error("This device sent an unsupported group. Both groups were kept.");
-    await hear(channel, offered.value);
     if (exceedsLimit(channel, offered)) throw new Error("Sync storage is full. Your data was kept.");
     const known = peer.received.get(message.id);
     if (known && !known.isSameAs(offered))

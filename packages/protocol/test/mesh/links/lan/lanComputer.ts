@@ -56,7 +56,6 @@ export class LanComputer {
       get shared() {
         return computer.state;
       },
-      release: () => computer.state,
       setControlCommitHandler() {},
       attach: () => () => {},
       refresh() {},

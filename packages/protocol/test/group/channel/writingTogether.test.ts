@@ -19,6 +19,7 @@ import { noteOrigin } from "../../../src/group/document/identities.js";
 import {
   createGroupDocumentReplica,
   forkGroupDocumentReplica,
+  type GroupSyncState,
   groupSyncMember,
   importGroupDocumentReplicas,
   isGroupDocumentReplicaState,
@@ -53,6 +54,26 @@ test("two people who type at once in one note have every letter of both, in one 
   await settle(10);
   expect(one.text).toBe(two.text);
   expect([...one.text].sort().join("")).toBe([..."Milkabcdevwxyz"].sort().join(""));
+});
+
+test("who has often begun before the others were there goes on under the last of his names: a document takes 4096", async () => {
+  const [state] = createGroupStates(2) as [GroupSyncState];
+  const { document } = state;
+  const names = Object.fromEntries(Array.from({ length: 1020 }, (_, index) => [`name-${index}`, 1]));
+  let now = 1;
+  const one = new Desktop(
+    0,
+    { ...state, document: { ...document, clock: { ...document.clock, ...names } } },
+    () => ++now,
+  );
+  const counts: number[] = [];
+  for (let start = 0; start < 10; start++) {
+    await one.typeLive((text) => text + start);
+    counts.push(Object.keys(one.stored.document.clock).length);
+    one.start();
+  }
+  expect(one.text).toBe("0123456789");
+  expect(new Set(counts.slice(5)).size).toBe(1);
 });
 
 test("who goes on in a text that he had before goes on behind the letters that are there now", async () => {

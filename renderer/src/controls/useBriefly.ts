@@ -9,7 +9,7 @@ export function useBriefly<Value>(duration: number): [Value | null, (value: Valu
     (next: Value | null) => {
       setValue(next);
       clearTimeout(timer.current);
-      timer.current = setTimeout(() => setValue(null), duration);
+      if (next !== null) timer.current = setTimeout(() => setValue(null), duration);
     },
     [duration],
   );

@@ -384,6 +384,26 @@ test("words that undos have taken out of a pin until it was blank are in the his
   expect([textsOf(), readHistory()]).toEqual([["a!", "in the open pin"], ["Phone of the hotel 4711"]]);
 });
 
+test("what undos take out of two pins, and redos bring back, leaves a full history as it was", () => {
+  const { board, room, follow } = open("a");
+  const older = Array.from({ length: 10 }, (_, index) => `older ${index}`);
+  room.history = older.map((text, index) =>
+    createManualDeleteHistoryEntry(createPin(text, text), "default", 100 - index),
+  );
+  follow();
+  for (const text of ["Milk", "Tea"]) {
+    createNewPin(board);
+    write(board, board.getState().editing!, () => text);
+    board.change(NOTHING_SELECTED);
+  }
+  for (const move of [undoBoardChange, redoBoardChange])
+    for (let step = 0; step < 4; step++) {
+      move(board);
+      follow();
+    }
+  expect(room.history.map(({ note }) => note.text)).toEqual(older);
+});
+
 test("undoing leaves alone what others did meanwhile, and pins that arrived or were restored", () => {
   const { board, room, receive, follow, textsOf, placeOf } = open("a", "b");
   deletePins(board, ["id of b"]);

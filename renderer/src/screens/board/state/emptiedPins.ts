@@ -1,10 +1,5 @@
-import {
-  type AutoDeletedNote,
-  addsContent,
-  createId,
-  hasNuvrelNoteContent,
-  type NuvrelNote,
-} from "@vantorel/protocol";
+import { addsContent, createId, hasNuvrelNoteContent, type NuvrelNote } from "@vantorel/protocol";
+import { findPushedOut } from "../../content/findPushedOut.js";
 import type { Board } from "./Board.js";
 
 /**
@@ -12,7 +7,7 @@ import type { Board } from "./Board.js";
  * history from now on. Who goes on in an open pin has no need of that before closing it.
  */
 export function fileEmptied(board: Board, before: readonly NuvrelNote[]): void {
-  const { undone, emptied } = board.history;
+  const { undone, emptied, pushedOut } = board.history;
   const lost: NuvrelNote[] = [];
   for (const pin of before) {
     const left = board.findPin(pin.id);
@@ -24,14 +19,26 @@ export function fileEmptied(board: Board, before: readonly NuvrelNote[]): void {
   }
   if (lost.length === 0) return;
   // The pin itself goes on under its id.
-  const entries = board.host.archiveDeletedNotes(lost.map((note) => ({ ...note, id: createId("note") })));
-  board.history = { ...board.history, emptied: [...emptied, ...(entries ?? [])] };
+  const { autoDeletedNotes: history } = board.host;
+  const entries =
+    board.host.archiveDeletedNotes(lost.map((note) => ({ ...note, id: createId("note") }))) ?? [];
+  board.history = {
+    ...board.history,
+    emptied: [...emptied, ...entries],
+    pushedOut: [...findPushedOut(history, entries), ...pushedOut],
+  };
 }
 
-/** What a redo has brought back leaves the history. */
+/** What a redo has brought back leaves the history, and others have room there again. */
 export function takeBackEmptied(board: Board, pins: readonly NuvrelNote[]): void {
-  const isBack = ({ note }: AutoDeletedNote) => !addsContent(note, pins);
-  const { emptied } = board.history;
-  for (const { id } of emptied.filter(isBack)) board.host.deleteAutoDeletedNote(id);
-  board.history = { ...board.history, emptied: emptied.filter((entry) => !isBack(entry)) };
+  const { emptied, pushedOut } = board.history;
+  const back = emptied.filter(({ note }) => !addsContent(note, pins));
+  if (back.length === 0) return;
+  for (const { id } of back) board.host.deleteAutoDeletedNote(id);
+  board.host.returnToHistory(pushedOut.slice(0, back.length));
+  board.history = {
+    ...board.history,
+    emptied: emptied.filter((entry) => !back.includes(entry)),
+    pushedOut: pushedOut.slice(back.length),
+  };
 }

@@ -59,9 +59,11 @@ export interface BoardHistory {
   readonly undone: readonly BoardStep[];
   /** Entries of the history with what was written in pins that undos have emptied. They leave it when a redo brings that back. */
   readonly emptied: readonly AutoDeletedNote[];
+  /** Older entries that had to leave it for those, newest first. */
+  readonly pushedOut: readonly AutoDeletedNote[];
 }
 
-export const EMPTY_BOARD_HISTORY: BoardHistory = { done: [], undone: [], emptied: [] };
+export const EMPTY_BOARD_HISTORY: BoardHistory = { done: [], undone: [], emptied: [], pushedOut: [] };
 
 /** Pins that the action created, changed or deleted; others only moved. */
 export type NoteChanges = ReadonlyMap<string, Pick<PinChange, "note" | "historyId">>;

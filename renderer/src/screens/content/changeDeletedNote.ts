@@ -1,4 +1,5 @@
 import { type AutoDeletedNote, createId, EMPTY_NOTE, type NuvrelNote } from "@vantorel/protocol";
+import { findPushedOut } from "./findPushedOut.js";
 import type { LateChange } from "./noteChanges.js";
 
 /** The session's part for what was deleted. */
@@ -15,12 +16,16 @@ export interface DeletedNotes {
  * Changes a note that was deleted or cleared a moment ago: the history gets it anew, in place of the entry that it has.
  * Where that is gone as well, or has no room, it gets what the change makes of an empty note. False when it takes neither.
  */
-export function changeDeletedNote(history: DeletedNotes, noteId: string, change: LateChange): boolean {
-  const entry = history.autoDeletedNotes.find(({ note }) => note.id === noteId);
+export function changeDeletedNote(deleted: DeletedNotes, noteId: string, change: LateChange): boolean {
+  const history = deleted.autoDeletedNotes;
+  const entry = history.find(({ note }) => note.id === noteId);
   const changed = entry && change(entry.note);
   const note = changed ?? change(EMPTY_NOTE());
   // Entries are told apart by their notes and times, and the note may have been deleted in this very moment.
-  const isKept = note !== null && Boolean(history.archiveDeletedNotes([{ ...note, id: createId("note") }]));
-  if (changed && isKept) history.deleteAutoDeletedNote(entry.id);
-  return isKept;
+  const entries = note && deleted.archiveDeletedNotes([{ ...note, id: createId("note") }]);
+  if (changed && entries) {
+    deleted.deleteAutoDeletedNote(entry.id);
+    deleted.returnToHistory(findPushedOut(history, entries).filter((other) => other !== entry));
+  }
+  return Boolean(entries);
 }

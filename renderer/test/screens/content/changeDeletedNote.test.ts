@@ -20,3 +20,15 @@ test("a deleted note is in the history once, with what came late; what came for 
   add("pin", 3);
   expect(listTexts().sort()).toEqual([" and eggs", "full"]);
 });
+
+test("what comes late for any note of a full history costs no other one its place", () => {
+  const room = new TestRoom();
+  const texts = Array.from({ length: 10 }, (_, index) => `pin ${index}`);
+  room.history = texts.map((text, index) =>
+    createManualDeleteHistoryEntry(note(text, text), "default", 100 - index),
+  );
+  for (const id of ["pin 5", "pin 9"])
+    changeDeletedNote(room.host, id, (found) => ({ ...found, text: `${found.text}!` }));
+  const listed = room.history.map((entry) => entry.note.text.replace("!", ""));
+  expect(listed.sort()).toEqual(texts);
+});

@@ -18,8 +18,8 @@ export function fileEmptied(board: Board, before: readonly NuvrelNote[]): void {
       if (version && addsContent(version, [...known, ...lost])) lost.push(version);
   }
   if (lost.length === 0) return;
-  // The pin itself goes on under its id.
   const { autoDeletedNotes: history } = board.host;
+  // The pin itself goes on under its id.
   const entries =
     board.host.archiveDeletedNotes(lost.map((note) => ({ ...note, id: createId("note") }))) ?? [];
   board.history = {

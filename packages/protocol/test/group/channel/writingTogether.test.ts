@@ -14,6 +14,7 @@ import {
   joinSamePins,
   keepSavedNotes,
 } from "../../../src/group/channel/texts/keepNotes.js";
+import { keepOwnNotes } from "../../../src/group/channel/texts/keepOwnNotes.js";
 import { joinWrittenTexts } from "../../../src/group/channel/texts/keepTexts.js";
 import { noteOrigin } from "../../../src/group/document/identities.js";
 import {
@@ -692,6 +693,24 @@ test("nor does one that claims that 8 people wrote in each of 300 notes; what a 
   expect(document.pins).toHaveLength(MAX_SYNC_PINS);
   const shown = [...document.pins, ...history.map(({ note }) => note)].map(({ text }) => text).join(" ");
   expect(texts.flat().filter((text) => !shown.includes(text))).toEqual([]);
+});
+
+test("nor does who takes in a removed computer again that has deleted a whole board: all pins are back", () => {
+  const pins = Array.from({ length: MAX_SYNC_PINS }, (_, index) =>
+    emptyNote(`note${index}`, { text: `Tea ${index}`, createdAt: index }),
+  );
+  const live = emptyNote("live");
+  const former = createGroupDocumentReplica("group", documentOf(live, pins));
+  const deletedPinIds = pins.map(({ id }) => id).sort();
+  const writer = new DocumentWriter(
+    { ...former, notes: { live: former.notes.live! }, deletedPinIds },
+    "computer",
+  );
+  const start = performance.now();
+  keepOwnNotes(writer, former);
+  expect(performance.now() - start).toBeLessThan(3000);
+  const { document } = materializeGroupDocumentReplica(writer.document);
+  expect(document.pins.map(({ text }) => text)).toEqual(pins.map(({ text }) => text));
 });
 
 test("of two texts that can't be joined the same one stays, however often either was written: no computer writes its own again", () => {

@@ -41,6 +41,13 @@ export interface JoinedContent {
   readonly apart: readonly LetteredText[];
 }
 
+/** A note that is gone, the id of the one in which it goes on, and what was written in either. */
+export interface ContinuedNote {
+  readonly former: NuvrelNote;
+  readonly id: string;
+  readonly text: LetteredText;
+}
+
 const CONFLICT_PREFIX = "group-conflict:";
 const HISTORY_PREFIX = "manual-delete:";
 
@@ -125,28 +132,42 @@ export class DocumentWriter {
     };
   }
 
-  /**
-   * Goes on with a note that is gone in another one, of that id; `text` has what was written in either. The history gives up what is
-   * still there.
-   */
   continueNote(former: NuvrelNote, id: string, text: LetteredText): void {
+    this.continueNotes([{ former, id, text }]);
+  }
+
+  /**
+   * Goes on with notes that are gone in others. The history gives up what is still there. Somebody may bring thousands back, so all are
+   * one change.
+   */
+  continueNotes(continued: readonly ContinuedNote[]): void {
+    if (continued.length === 0) return;
     const { groupId, notes } = this.#document;
-    const isLive = id === readView(this.#document).document.live.id;
-    const known = entryOf(notes, id);
-    const note = known ?? newNote(groupId, { ...former, id, drawings: [] }, !isLive, this.#dot);
-    const drawings = former.drawings
-      .filter((drawing) => !Object.hasOwn(note.drawings, drawing.id))
-      .map((drawing) => [drawing.id, write(this.#dot, drawing)] as const);
-    this.#putNote(id, {
-      ...note,
-      drawings: keepDrawings(sortedMap([...Object.entries(note.drawings), ...drawings])),
-      updatedAt: Math.max(note.updatedAt, former.updatedAt),
-    });
-    this.writeText(id, text);
-    if (!known && isLive) this.#put({ liveId: write(this.#dot, id) });
-    this.dropNote(former.id);
-    const shown = { ...former, ...text.value, attachments: [...text.value.attachments] };
-    this.#dropHistoryOf(shown);
+    const liveId = readView(this.#document).document.live.id;
+    const written = new Map<string, ReplicatedNote>();
+    for (const { former, id } of continued) {
+      const note =
+        entryOf(notes, id) ?? newNote(groupId, { ...former, id, drawings: [] }, id !== liveId, this.#dot);
+      const drawings = former.drawings
+        .filter((drawing) => !Object.hasOwn(note.drawings, drawing.id))
+        .map((drawing) => [drawing.id, write(this.#dot, drawing)] as const);
+      written.set(id, {
+        ...note,
+        drawings: keepDrawings(sortedMap([...Object.entries(note.drawings), ...drawings])),
+        updatedAt: Math.max(note.updatedAt, former.updatedAt),
+      });
+    }
+    this.#put({ notes: replaceEntries(notes, written) });
+    this.writeTexts(new Map(continued.map(({ id, text }) => [id, { joined: text, apart: [] }])));
+    if (written.has(liveId) && !Object.hasOwn(notes, liveId)) this.#put({ liveId: write(this.#dot, liveId) });
+    for (const { former } of continued) this.dropNote(former.id);
+    this.#dropHistoryOf(
+      continued.map(({ former, text: { value } }) => ({
+        ...former,
+        ...value,
+        attachments: [...value.attachments],
+      })),
+    );
   }
 
   /**
@@ -163,7 +184,7 @@ export class DocumentWriter {
       content: write(this.#dot, noteContent(former)),
       drawings: keepDrawings(sortedMap([...Object.entries(note.drawings), ...drawings])),
     });
-    this.#dropHistoryOf(former);
+    this.#dropHistoryOf([former]);
   }
 
   /** Deletes a note that has nothing of its own any more. */
@@ -276,8 +297,9 @@ export class DocumentWriter {
   }
 
   /** What is on the board again. */
-  #dropHistoryOf(shown: NuvrelNote): void {
-    this.#dropHistory(({ note }) => note.id === shown.id && !addsContent(note, [shown]));
+  #dropHistoryOf(shown: readonly NuvrelNote[]): void {
+    const byId = new Map(shown.map((note) => [note.id, note]));
+    this.#dropHistory(({ note }) => byId.has(note.id) && !addsContent(note, [byId.get(note.id)]));
   }
 
   #dropHistory(isDropped: (entry: AutoDeletedNote) => boolean): void {

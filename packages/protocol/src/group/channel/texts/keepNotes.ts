@@ -67,7 +67,7 @@ function isClearedByTimer(
 }
 
 /** A text, to go on in another note. */
-const takeLetters = ({ letters, ...text }: LetteredText): LetteredText => ({
+export const takeLetters = ({ letters, ...text }: LetteredText): LetteredText => ({
   ...text,
   letters: { ...letters, ground: "", seen: findSeen(letters.runs) },
 });

@@ -10,9 +10,9 @@ import { isEmptyText } from "../../document/notes.js";
 import { entryOf } from "../../document/registers.js";
 import { idSet } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
-import type { DocumentWriter } from "./documentWriter.js";
+import type { ContinuedNote, DocumentWriter } from "./documentWriter.js";
 import { joinContent } from "./joinVersions.js";
-import { goOnWith, haveSameLetters } from "./keepNotes.js";
+import { goOnWith, haveSameLetters, takeLetters } from "./keepNotes.js";
 import { type LetteredText, readVersion } from "./letteredText.js";
 
 /**
@@ -25,12 +25,17 @@ export function keepOwnNotes(writer: DocumentWriter, former: GroupDocumentReplic
   const own = alignReplicaAliases([former, writer.document])[0]!;
   const { document, history } = readView(own);
   const { live, pins } = document;
+  const gone: ContinuedNote[] = [];
   for (const note of [live, ...pins]) {
     const known = entryOf(own.notes, note.id);
     const present = entryOf(writer.document.notes, note.id);
     if (!known || known === present || !hasNuvrelNoteContent(note)) continue;
     if (present && holdsAll(present, known, note)) continue;
     const { joined } = joinContent(known);
+    if (!present && note !== live) {
+      gone.push({ former: note, id: findNextId(writer, note.id), text: takeLetters(joined) });
+      continue;
+    }
     const { live: current } = readView(writer.document).document;
     const staysLive = note === live && (current.id === live.id || !hasNuvrelNoteContent(current));
     if (present && (!staysLive || haveSameLetters(joined, present))) {
@@ -45,6 +50,7 @@ export function keepOwnNotes(writer: DocumentWriter, former: GroupDocumentReplic
     const id = staysLive ? readView(writer.document).document.live.id : findNextId(writer, note.id);
     if (!goOnWith(writer, note, joined, id)) goOnWith(writer, note, joined, findNextId(writer, note.id));
   }
+  writer.continueNotes(gone);
   keepOwnHistory(writer, history);
 }
 

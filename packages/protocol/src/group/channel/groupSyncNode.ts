@@ -425,7 +425,9 @@ export class GroupSyncNode {
       // Whoever comes back leaves it to the others to keep theirs apart from what he has made of it.
       const comesBack = pairedClock && wasRemovedSince(current.document.clock, pairedClock);
       for (const [id, { joined }] of comesBack ? [] : joinWrittenTexts(writer)) {
-        if (this.#now() - notes[id]!.updatedAt < MAX_DELAY_MS) continue;
+        // One of them may still be writing there.
+        const heardUntil = Math.min(...sides.map((side) => entryOf(side.notes, id)?.updatedAt ?? 0));
+        if (this.#now() - heardUntil < MAX_DELAY_MS) continue;
         const mixed = findMixedNumbers(writer.actor, notes[id]!, joined);
         if (mixed.size > 0) this.#mixedNumbers.set(id, mixed);
       }

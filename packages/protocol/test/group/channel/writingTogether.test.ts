@@ -163,12 +163,14 @@ test.each([
     for (const number of ours) await one.typeLive(() => `${number} in all`);
     for (const number of theirs) await two.typeLive(() => `${number} in all`);
     clock.advance(6000);
+    // One of them is still writing there.
+    await two.typeLive((text) => `${text}?`);
     one.connect(two);
     await settle(10);
     await two.typeLive((text) => `${text}!`);
     for (const { node } of [one, two]) node.refresh();
     await settle(10);
-    expect([one.text, two.text]).toEqual([`${separated}!`, `${separated}!`]);
+    expect([one.text, two.text]).toEqual([`${separated}?!`, `${separated}?!`]);
   },
 );
 

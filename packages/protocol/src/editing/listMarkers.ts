@@ -28,8 +28,8 @@ function lineAt(text: string, offset: number): { start: number; end: number } {
 
 /**
  * What an input turns into where lists are concerned, or null when it stays as typed: "- " and "1. " start a
- * list, the marker of an empty item adds nothing when it is typed again, a line break continues or ends the list, a Backspace after a marker
- * makes the marker ordinary text.
+ * list, the marker that a line break has set adds nothing when it is typed again, a line break continues or ends the
+ * list, a Backspace after a marker makes the marker ordinary text.
  */
 export function applyListAutoFormat(
   previous: string,
@@ -61,10 +61,12 @@ export function applyListAutoFormat(
 
 function startList(next: string, lineStart: number, caret: TextSelection): ListMarkerEdit | null {
   const typed = next.slice(lineStart, caret.start);
-  // Who is used to typing each marker does so where the line break has already set it. Another number may be a date.
+  // Who is used to typing each marker does so where the line break has already set it. Another number may be a date, as is
+  // "1. 1." where somebody has typed both.
   const marker = readLineMarker(typed);
   const again = marker + (marker === BULLET_MARKER ? TYPED_BULLET : marker);
-  if (marker !== "" && typed === again && caret.start === lineAt(next, caret.start).end) {
+  const isSet = marker !== "" && marker !== FIRST_NUMBER_MARKER;
+  if (isSet && typed === again && caret.start === lineAt(next, caret.start).end) {
     const end = lineStart + marker.length;
     return { text: next.slice(0, end) + next.slice(caret.start), selection: caretAt(end) };
   }

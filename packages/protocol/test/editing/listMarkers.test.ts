@@ -31,6 +31,7 @@ describe("formatting while typing", () => {
     ["a hyphen adds nothing to an item that has its bullet", "a\n• -|\nb", "a\n• - |\nb", "a\n• |\nb"],
     ["nor does its own number to an item", "1. a\n2. 2.|", "1. a\n2. 2. |", "1. a\n2. |"],
     ["another number in an item may be a date", "2. 3.|", "2. 3. |", null],
+    ["so may the first one, which no line break sets", "1. 1.|", "1. 1. |", null],
     ["a hyphen before an item's text is one", "• -|b", "• - |b", null],
     ["a line break continues a bullet list", "• a|\n\nb", "• a\n|\n\nb", "• a\n• |\n\nb"],
     ["a line break counts on", "9. a|", "9. a\n|", "9. a\n10. |"],

@@ -67,10 +67,9 @@ export function findBase({
 
   const deletedPinIds = findDeletions(room, message, startedFrom, moved);
   // What the client began with, though what it started from lacks it.
-  const missing = [
-    ...(unanswered && sentBase ? findForgottenNotes(unanswered.document, sentBase, sent) : []),
-    ...(startedFrom ? findRestoredPins(room, startedFrom, sent) : []),
-  ];
+  const forgotten = unanswered && sentBase ? findForgottenNotes(unanswered.document, sentBase, sent) : [];
+  const restored = startedFrom ? findRestoredPins(room, startedFrom, sent) : [];
+  const missing = [...forgotten, ...restored];
   const known =
     startedFrom && missing.length > 0
       ? { ...startedFrom, pins: [...missing, ...startedFrom.pins] }
@@ -87,9 +86,13 @@ export function findBase({
   const roomRenames = unread.size > 0 ? new Map([...unread, ...renames]) : renames;
   const current = renameNotes(room.document, roomRenames);
   const textHistory = renameTexts(room.textHistory, room.document, roomRenames, room.document.version + 1);
-  const own = [...(unanswered?.letters ?? []), ...missing.map(({ id }) => [id, null] as const)];
-  const clientRenames = composeRenames(composeRenames(joined, ownIds), renames);
   const originVersion = unanswered?.originVersion ?? base?.version ?? -1;
+  // What is still as it was in that version has the letters that it had there. One from the history has others.
+  const origin = room.documentHistory.get(originVersion);
+  const changed = forgotten.filter(({ id, text }) => !origin || findNote(origin, id)?.text !== text);
+  const unknown = [...changed, ...restored];
+  const own = [...(unanswered?.letters ?? []), ...unknown.map(({ id }) => [id, null] as const)];
+  const clientRenames = composeRenames(composeRenames(joined, ownIds), renames);
   // In that version the notes had the ids by which the client still calls them.
   const renamed = [...composeRenames(moved, clientRenames)].flatMap(([formerId, id]) => {
     const { letters } = followNote(room.textHistory, formerId, originVersion);

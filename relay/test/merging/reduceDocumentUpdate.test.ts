@@ -652,6 +652,41 @@ test("who restores a pin and writes in it before the answer has come has it once
     ]);
 });
 
+test("who deletes a pin, restores it and writes in it before any answer has come is in the one where others write", () => {
+  const withPin = (text: string, version: number) =>
+    documentOf(note("live"), [note("pin", text)], { version });
+  const empty = roomOf(withPin("", 5));
+  const before = commit(empty, accept(empty, { document: withPin("Milk", 5), clientId: "other" }));
+  const deleted = accept(before, { document: documentOf(note("live"), [], { version: 6 }) });
+  const { textHistory, documentHistory, ...room } = commit(before, deleted);
+  const document = withPin("Milk", 8);
+  const restored: MergingRoom = {
+    ...room,
+    document,
+    deletedPinIds: new Set(),
+    protectedRestoredPins: new Map([["pin", 8]]),
+    textHistory: followTexts(textHistory, room.document, document),
+    documentHistory: new Map([...documentHistory, [8, document]]),
+  };
+  const written = commit(restored, accept(restored, { document: withPin("Milks", 8), clientId: "other" }));
+  const next = accept(written, { document: withPin("!Milk", 6) }, deleted.submission);
+  expect(textsOf(next.document)).toEqual(["!Milks"]);
+});
+
+test("a pin that one window deletes and the other one brings back keeps its letters: others may be writing there", () => {
+  const withPin = (text: string) => documentOf(note("live"), [note("pin", text)], { version: 6 });
+  const before = roomOf(documentOf(note("live"), [note("pin")]));
+  const room = commit(
+    before,
+    accept(before, { document: { ...withPin("Oat"), version: 5 }, clientId: "other" }),
+  );
+  const [typed] = room.textHistory.letters.get("pin")!.runs;
+  const deleted = accept(room, { document: { ...withPin(""), pins: [] }, deletedPinIds: ["pin"] });
+  const back = { document: withPin("Oats"), baseDocument: withPin("Oat") };
+  const { document, texts } = accept(commit(room, deleted), back, deleted.submission);
+  expect([...texts.letters!.get(document.pins[0]!.id)!.runs][0]).toEqual(typed);
+});
+
 test("who was writing in a live note that another one saves under a new id goes on there, letter by letter", () => {
   const written = (text: string) => documentOf(note("old", text));
   // The timer has cleared it before.

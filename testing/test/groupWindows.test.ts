@@ -249,25 +249,43 @@ test("a pin that was restored at once is there once, also when somebody writes i
   expect([one.texts, listHistory()]).toEqual([["Oats"], []]);
 });
 
-test("a pin that two computers restore at once has its text once, and goes on with what both add", async () => {
-  const { pairingCode } = await one.bridge.mesh.host("654321");
-  await two.bridge.mesh.join({ pairingCode });
-  one.savePin("Oat");
-  await comeToRest(one, two);
-  createWindowAuthor(one.window).deletePin(one.document.pins[0]!, clock.now());
-  await comeToRest(one, two);
-  for (const { window } of [one, two]) {
-    const author = createWindowAuthor(window);
-    author.restorePin(author.history[0]!.id, "", clock.now());
-  }
-  await comeToRest(one, two);
-  expect([one.texts, two.texts]).toEqual([["Oat"], ["Oat"]]);
-  one.write("Oat", "s");
-  two.write("Oat", "!");
-  await comeToRest(one, two);
-  expect(one.texts).toEqual(two.texts);
-  expect(["Oats!", "Oat!s"]).toContain(one.texts[0]);
-});
+test.each([
+  [false, false],
+  [true, false],
+  [false, true],
+])(
+  "a pin that two computers restore at once has its text once, and goes on with what both add (one started again: %s, one without its relay: %s)",
+  async (isRestarted, isCut) => {
+    const { pairingCode } = await one.bridge.mesh.host("654321");
+    await two.bridge.mesh.join({ pairingCode });
+    one.savePin("Oat");
+    await comeToRest(one, two);
+    if (isCut) one.desktop.main.cut();
+    for (const { window, document } of isCut ? [one, two] : [one])
+      createWindowAuthor(window).deletePin(document.pins[0]!, clock.now());
+    await comeToRest(one, two);
+    if (isRestarted) {
+      await two.restart();
+      clock.advance(2000);
+      await comeToRest(one, two);
+    }
+    one.network.setOnline(one.deviceId, false);
+    for (const { window } of [one, two]) {
+      const author = createWindowAuthor(window);
+      author.restorePin(author.history[0]!.id, "", clock.now());
+    }
+    clock.advance(2000);
+    await comeToRest(one, two);
+    one.network.setOnline(one.deviceId, true);
+    await comeToRest(one, two);
+    expect([one.texts, two.texts]).toEqual([["Oat"], ["Oat"]]);
+    one.write("Oat", "s");
+    two.write("Oat", "!");
+    await comeToRest(one, two);
+    expect(one.texts).toEqual(two.texts);
+    expect(["Oats!", "Oat!s"]).toContain(one.texts[0]);
+  },
+);
 
 test.each([
   ["", ["Bread", "Milk"]],

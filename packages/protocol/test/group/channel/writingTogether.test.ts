@@ -1239,6 +1239,24 @@ test("on a full board, what somebody writes in a pin that another has deleted ju
   expect(errors).toEqual([IS_IN_HISTORY]);
 });
 
+test.each(["Milk", ""])(
+  "who last saw a live note with %j keeps what he begins in the next one, though another has cleared that meanwhile",
+  async (seen) => {
+    const [one] = createDesktops(1, "Milk") as [Desktop];
+    const { node } = one;
+    const look = () => ({ observed: node.observe(), before: node.view.document });
+    const first = look();
+    await one.delete("live");
+    const { observed, before } = seen === "" ? look() : first;
+    const next = node.view.document.live;
+    await one.typeLive(() => "Eggs");
+    await one.delete(next.id);
+    const live = { ...next, text: "Tea" };
+    await node.updateDocument(before, { ...before, active: live, live }, [], ["live"], observed);
+    expect(node.view.document.pins.map(({ text }) => text)).toEqual(["Tea"]);
+  },
+);
+
 test("what somebody wrote in a pin that another has deleted isn't lost where the group has no space for it", async () => {
   const createPin = (id: string, createdAt: number) =>
     emptyNote(id, { text: "x".repeat(999_000), createdAt });

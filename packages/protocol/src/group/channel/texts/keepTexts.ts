@@ -46,26 +46,25 @@ export function keepUnreadTexts(writer: DocumentWriter, known: State, edit: Loca
     const { joined, apart } = joinOwnText(edit, known, id, note, own);
     writer.writeText(id, joined, apart);
   }
-  // What somebody wrote in a note that another has deleted meanwhile.
+  // What somebody wrote in a note that another has deleted meanwhile. He may have begun it himself: the next live note has the same id
+  // on every computer.
   for (const note of [after.live, ...after.pins]) {
     if (findSameNote(written, note.id)) continue;
     const former = findNote(before, note.id);
-    if (!former || !addsContent(note, [former])) continue;
-    const shared = findSameNote(observed, note.id);
-    if (!shared) {
-      writer.addHistory(note);
-      continue;
-    }
+    if (!addsContent(note, former ? [former] : [])) continue;
+    const origin = findSameNote(observed, note.id)?.origin ?? noteOrigin(observed.groupId, note.id);
     const own = { actor, counter: 0, value: noteContent(note) };
-    const { joined } = joinOwnText(edit, written, note.id, { ...shared, content: [own] }, own);
+    const { joined } = joinOwnText(edit, written, note.id, { origin, content: [own] }, own);
     keepPin(writer, note, joined);
   }
   // And the other way round: what others wrote in a note that he deletes without having seen it.
   keepUnseenNotes(writer, [known, observed]);
 }
 
+type WrittenText = Pick<ReplicatedNote, "origin" | "content">;
+
 /** The author's own version of a note, with what others have written there meanwhile. */
-function joinOwnText(edit: LocalEdit, known: State, id: string, note: ReplicatedNote, own: TextVersion) {
+function joinOwnText(edit: LocalEdit, known: State, id: string, note: WrittenText, own: TextVersion) {
   const { origin } = note;
   const read = (version: TextVersion) => readVersion(version, origin);
   const earlier = entryOf(known.notes, id)?.content ?? [];
@@ -92,7 +91,7 @@ function joinOwnText(edit: LocalEdit, known: State, id: string, note: Replicated
 }
 
 /** The author's own id of a note: where groups have become one, he may still have it under another one. */
-function findOwnId({ after }: LocalEdit, groupId: string, id: string, { origin }: ReplicatedNote): string {
+function findOwnId({ after }: LocalEdit, groupId: string, id: string, { origin }: WrittenText): string {
   if (findNote(after, id)) return id;
   return [after.live, ...after.pins].find((own) => noteOrigin(groupId, own.id) === origin)?.id ?? id;
 }

@@ -724,6 +724,16 @@ it("a double click begins where it points also in a long pin on a small board, w
   await expect.poll(async () => (await texts())[0]).toContain("\nmy line 70");
 });
 
+it("a card that the Tab key reaches again comes into sight, wherever one has looked since", async () => {
+  await card("Lake").getByLabel("Select pin").focus();
+  await page.mouse.click(20, 700);
+  await page.mouse.move(1150, 700);
+  for (let step = 0; step < 12; step++) await page.mouse.wheel(0, -300);
+  await expect.poll(async () => (await boxOf("Lake")).x).toBeLessThan(-2000);
+  await page.keyboard.press("Tab");
+  await expect.poll(async () => (await boxOf("Lake")).x).toBeGreaterThan(0);
+});
+
 it("who deletes more pins at once than the history keeps is asked first", async () => {
   const pins = Array.from({ length: 11 }, (_, index) => createPin(`${index}`, `pin ${index}`));
   await page.evaluate((opened) => window.board.open(opened), pins);

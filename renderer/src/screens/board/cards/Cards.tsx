@@ -18,6 +18,7 @@ import { isSurelyShort, recordPinContentHeight } from "../geometry/cardSize.js";
 import type { Point } from "../geometry/zoom.js";
 import { findLine, findPreview, markMatches, measureMatches } from "../preview/markMatches.js";
 import type { Board } from "../state/Board.js";
+import type { BoardView } from "../state/boardRecords.js";
 import type { BoardState } from "../state/boardState.js";
 import { selectOnlyPin } from "../state/boardState.js";
 import { cardOf, reachAllPins } from "../state/extent.js";
@@ -141,8 +142,11 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
   const recordHeight = useHeightRecorder();
   const elementOf = useKnownElements();
   const [focused, setFocused] = useState<string | null>(null);
-  /** What has the keyboard again when the user comes back from another window, or has answered a question. */
-  const leftAt = useRef<Element | null>(null);
+  /**
+   * What has the keyboard again when the user comes back from another window, wherever the board is by then; or has answered a
+   * question, with the board in this view.
+   */
+  const left = useRef<{ at: Element; view?: BoardView }>(null);
   /** Where the latest double click began. */
   const firstPress = useRef({ x: 0, y: 0 });
 
@@ -181,14 +185,18 @@ export const Cards = memo(function Cards({ state, visiblePins }: CardsProps) {
         if (cardAround(event.target) !== editing || editing === null) event.preventDefault();
       }}
       onBlur={({ target }) => {
-        leftAt.current = target;
+        left.current = {
+          at: target,
+          ...(target !== document.activeElement && { view: board.viewport.view }),
+        };
         setFocused(null);
       }}
       onFocus={(event: FocusEvent) => {
         const id = cardAround(event.target);
         setFocused(focusedCard(event.target));
         // Whoever was in the card already sees the part of it that they want to see.
-        const before = event.relatedTarget ?? leftAt.current;
+        const { at = null, view = board.viewport.view } = left.current ?? {};
+        const before = event.relatedTarget ?? (view === board.viewport.view ? at : null);
         if (before && pinAround(before) === id) return;
         if (!event.target.matches(":focus-visible")) return;
         const card = cards.find((placed) => placed.id === id);

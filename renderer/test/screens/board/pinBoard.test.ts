@@ -653,6 +653,7 @@ it("the formatting tools stand beside the zoom controls, also in the smallest wi
   const tools = async () => (await page.locator("[data-mode=rich]").boundingBox())!;
   const zoom = (await page.getByRole("group", { name: "Pin board zoom controls" }).boundingBox())!;
   await expect.poll(async () => (await tools()).y + 100).toBeGreaterThan(520);
+  await nextFrames(); // wider now, they make way a frame later
   const { x, width } = await tools();
   await page.setViewportSize({ width: 1200, height: 800 });
   expect(x + width).toBeLessThan(zoom.x);

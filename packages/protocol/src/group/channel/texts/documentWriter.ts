@@ -171,20 +171,25 @@ export class DocumentWriter {
   }
 
   /**
-   * Gives a note the content back that it had. What stands there by now goes on as pins. Who is still writing that has seen the former
+   * Gives notes the content back that they had. What stands there by now goes on as pins. Who is still writing that has seen the former
    * letters go, so these are new ones.
    */
-  putBack(former: NuvrelNote, apart: readonly LetteredText[]): void {
-    const { id } = former;
-    this.writeText(id, EMPTY_TEXT, apart);
-    const note = this.#document.notes[id]!;
-    const drawings = former.drawings.map((drawing) => [drawing.id, write(this.#dot, drawing)] as const);
-    this.#putNote(id, {
-      ...note,
-      content: write(this.#dot, noteContent(former)),
-      drawings: keepDrawings(sortedMap([...Object.entries(note.drawings), ...drawings])),
-    });
-    this.#dropHistoryOf([former]);
+  putBack(changed: ReadonlyMap<NuvrelNote, readonly LetteredText[]>): void {
+    if (changed.size === 0) return;
+    this.writeTexts(new Map(Array.from(changed, ([{ id }, apart]) => [id, { joined: EMPTY_TEXT, apart }])));
+    const { notes } = this.#document;
+    const written = new Map<string, ReplicatedNote>();
+    for (const former of changed.keys()) {
+      const note = notes[former.id]!;
+      const drawings = former.drawings.map((drawing) => [drawing.id, write(this.#dot, drawing)] as const);
+      written.set(former.id, {
+        ...note,
+        content: write(this.#dot, noteContent(former)),
+        drawings: keepDrawings(sortedMap([...Object.entries(note.drawings), ...drawings])),
+      });
+    }
+    this.#put({ notes: replaceEntries(notes, written) });
+    this.#dropHistoryOf([...changed.keys()]);
   }
 
   /** Deletes a note that has nothing of its own any more. */
@@ -310,10 +315,6 @@ export class DocumentWriter {
       history: replaceEntries(history, new Map(ids.map((id) => [id, undefined]))),
       deletedHistoryIds: keepHistoryTombstones([...deletedHistoryIds, ...ids]),
     });
-  }
-
-  #putNote(id: string, note: ReplicatedNote): void {
-    this.#put({ notes: replaceEntries(this.#document.notes, new Map([[id, note]])) });
   }
 
   #put(changed: Partial<State>): void {

@@ -25,33 +25,52 @@ export function keepOwnNotes(writer: DocumentWriter, former: GroupDocumentReplic
   const own = alignReplicaAliases([former, writer.document])[0]!;
   const { document, history } = readView(own);
   const { live, pins } = document;
+  const isLost = (note: NuvrelNote) => {
+    const [known, present] = [own, writer.document].map(({ notes }) => entryOf(notes, note.id));
+    return (
+      known !== undefined &&
+      known !== present &&
+      hasNuvrelNoteContent(note) &&
+      !(present && holdsAll(present, known, note))
+    );
+  };
+  if (isLost(live)) keepOwnLiveNote(writer, live, own.notes[live.id]!);
+  // He may have deleted thousands.
   const gone: ContinuedNote[] = [];
-  for (const note of [live, ...pins]) {
-    const known = entryOf(own.notes, note.id);
-    const present = entryOf(writer.document.notes, note.id);
-    if (!known || known === present || !hasNuvrelNoteContent(note)) continue;
-    if (present && holdsAll(present, known, note)) continue;
-    const { joined } = joinContent(known);
-    if (!present && note !== live) {
-      gone.push({ former: note, id: findNextId(writer, note.id), text: takeLetters(joined) });
-      continue;
-    }
-    const { live: current } = readView(writer.document).document;
-    const staysLive = note === live && (current.id === live.id || !hasNuvrelNoteContent(current));
-    if (present && (!staysLive || haveSameLetters(joined, present))) {
-      writer.putBack(note, findAdded(present, known));
-      continue;
-    }
-    // Both may be writing in the live note at this moment: either text is found by its letters then.
-    const written = present && noteVariants(note.id, present).at(-1)!;
-    if (written && hasNuvrelNoteContent(written))
-      goOnWith(writer, written, joinContent(present).joined, findNextId(writer, note.id));
-    else writer.dropNote(note.id);
-    const id = staysLive ? readView(writer.document).document.live.id : findNextId(writer, note.id);
-    if (!goOnWith(writer, note, joined, id)) goOnWith(writer, note, joined, findNextId(writer, note.id));
+  const changed = new Map<NuvrelNote, readonly LetteredText[]>();
+  for (const pin of pins.filter(isLost)) {
+    const known = own.notes[pin.id]!;
+    const present = entryOf(writer.document.notes, pin.id);
+    if (present) changed.set(pin, findAdded(present, known));
+    else
+      gone.push({
+        former: pin,
+        id: findNextId(writer, pin.id),
+        text: takeLetters(joinContent(known).joined),
+      });
   }
+  writer.putBack(changed);
   writer.continueNotes(gone);
   keepOwnHistory(writer, history);
+}
+
+function keepOwnLiveNote(writer: DocumentWriter, live: NuvrelNote, known: ReplicatedNote): void {
+  const { id } = live;
+  const { joined } = joinContent(known);
+  const present = entryOf(writer.document.notes, id);
+  const { live: current } = readView(writer.document).document;
+  const staysLive = current.id === id || !hasNuvrelNoteContent(current);
+  if (present && (!staysLive || haveSameLetters(joined, present))) {
+    writer.putBack(new Map([[live, findAdded(present, known)]]));
+    return;
+  }
+  // Both may be writing in it at this moment: either text is found by its letters then.
+  const written = present && noteVariants(id, present).at(-1)!;
+  if (written && hasNuvrelNoteContent(written))
+    goOnWith(writer, written, joinContent(present).joined, findNextId(writer, id));
+  else writer.dropNote(id);
+  const nextId = staysLive ? readView(writer.document).document.live.id : findNextId(writer, id);
+  if (!goOnWith(writer, live, joined, nextId)) goOnWith(writer, live, joined, findNextId(writer, id));
 }
 
 /** His own deletions may have pushed out all that was in there. What he has restored is on the board. */

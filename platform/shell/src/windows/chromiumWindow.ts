@@ -215,12 +215,25 @@ export class ChromiumWindow implements ShellWindow {
   }
 
   async evaluate(script: string): Promise<unknown> {
+    // In two steps: a promise that only the answer waits for may be collected, with "Promise was collected" as the answer.
+    const { objectId, value } = await this.#run("Runtime.evaluate", { expression: script });
+    if (objectId === undefined) return value;
+    const settled = await this.#run("Runtime.callFunctionOn", {
+      objectId,
+      functionDeclaration: "function () { return this; }",
+      awaitPromise: true,
+      returnByValue: true,
+    }).finally(() => this.#send("Runtime.releaseObject", { objectId }).catch(() => {}));
+    return settled.value;
+  }
+
+  async #run(method: string, params: object): Promise<{ objectId?: string; value?: unknown }> {
     const { result, exceptionDetails } = await this.#send<{
-      result: { value?: unknown };
+      result: { objectId?: string; value?: unknown };
       exceptionDetails?: { text: string; exception?: { description?: string } };
-    }>("Runtime.evaluate", { expression: script, awaitPromise: true, returnByValue: true });
+    }>(method, params);
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
-    return result.value;
+    return result;
   }
 
   async #send<Result>(method: string, params?: object): Promise<Result> {

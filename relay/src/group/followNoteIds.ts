@@ -115,7 +115,8 @@ function findPresentId(
     return letters ? [document.live, ...document.pins].find(hasThem)?.id : undefined;
   };
   const followed = follow(formerId);
-  if (followed) return followed;
+  // A live note that the timer has cleared goes on in the next one, until it turns out that somebody has saved it.
+  if (followed) return findByLetters(formerId) ?? followed;
   const known = findGroupId(room, formerId);
   // Once somebody has saved a pin, thousands come by here. To look through all pins for each of them takes 45 ms.
   if (createNoteFinder(document)(known, 0)) return known;

@@ -190,6 +190,18 @@ test("who saves what he writes in a live note that others have cleared and saved
   expect(submit(documents, sent, "note", findNoteId).slice(1)).toEqual([[savedId, "Eggs Milk, tea"]]);
 });
 
+test("who writes on in a live note that was cleared does so in the pin that turns up with it, not in that of the next one", () => {
+  const documents = [
+    [write("note", "Milk"), typed("note", "Milk")],
+    [write("next", ""), { renames: new Map([["note", "next"]]) }],
+    [boardOf(["next", "Tea"], ["saved", "Milk"]), typed("saved", "Milk")],
+  ] as const;
+  expect(submit(documents, write("note", "Milk!"), "note").slice(1)).toEqual([
+    ["next", "Tea"],
+    ["saved", "Milk!"],
+  ]);
+});
+
 test("who writes on in a live note that was cleared before its group joined another has all of it in the one there", () => {
   const documents = [
     [write("live", "Milk"), typed("live", "Milk")],

@@ -384,21 +384,21 @@ test("words that undos have taken out of a pin until it was blank are in the his
   expect([textsOf(), readHistory()]).toEqual([["a!", "in the open pin"], ["Phone of the hotel 4711"]]);
 });
 
-test("what undos take out of two pins, and redos bring back, leaves a full history as it was", () => {
+test("what undos take out of more pins than the history keeps, and redos bring back, leaves a full history as it was", () => {
   const { board, room, follow } = open("a");
   const older = Array.from({ length: 10 }, (_, index) => `older ${index}`);
   room.history = older.map((text, index) =>
     createManualDeleteHistoryEntry(createPin(text, text), "default", 100 - index),
   );
   follow();
-  for (const text of ["Milk", "Tea"]) {
+  for (const letter of "ABCDEFGHIJKL") {
     createNewPin(board);
-    write(board, board.getState().editing!, () => text);
+    write(board, board.getState().editing!, () => letter);
     board.change(NOTHING_SELECTED);
   }
   for (const move of [undoBoardChange, redoBoardChange])
-    for (let step = 0; step < 4; step++) {
-      move(board);
+    for (let step = 0; step < 48; step++) {
+      move(board); // some only go to where the pin is
       follow();
     }
   expect(room.history.map(({ note }) => note.text)).toEqual(older);

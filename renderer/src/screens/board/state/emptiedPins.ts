@@ -34,7 +34,10 @@ export function takeBackEmptied(board: Board, pins: readonly NuvrelNote[]): void
   const { emptied, pushedOut } = board.history;
   const back = emptied.filter(({ note }) => !addsContent(note, pins));
   if (back.length === 0) return;
-  for (const { id } of back) board.host.deleteAutoDeletedNote(id);
+  const { autoDeletedNotes: history } = board.host;
+  // What had to leave the history itself has another id since it returned.
+  for (const { id, note } of back)
+    board.host.deleteAutoDeletedNote(history.find((entry) => entry.note.id === note.id)?.id ?? id);
   board.host.returnToHistory(pushedOut.slice(0, back.length));
   board.history = {
     ...board.history,

@@ -223,7 +223,7 @@ export class ChromiumWindow implements ShellWindow {
       functionDeclaration: "function () { return this; }",
       awaitPromise: true,
       returnByValue: true,
-    }).finally(() => this.#send("Runtime.releaseObject", { objectId }).catch(() => {}));
+    }).finally(() => void this.#send("Runtime.releaseObject", { objectId }).catch(() => {}));
     return settled.value;
   }
 

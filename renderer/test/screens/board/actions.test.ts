@@ -384,13 +384,18 @@ test("words that undos have taken out of a pin until it was blank are in the his
   expect([textsOf(), readHistory()]).toEqual([["a!", "in the open pin"], ["Phone of the hotel 4711"]]);
 });
 
-test("what undos take out of more pins than the history keeps, and redos bring back, leaves a full history as it was", () => {
-  const { board, room, follow } = open("a");
+function openWithFullHistory() {
+  const opened = open("a");
   const older = Array.from({ length: 10 }, (_, index) => `older ${index}`);
-  room.history = older.map((text, index) =>
+  opened.room.history = older.map((text, index) =>
     createManualDeleteHistoryEntry(createPin(text, text), "default", 100 - index),
   );
-  follow();
+  opened.follow();
+  return { ...opened, older };
+}
+
+test("what undos take out of more pins than the history keeps, and redos bring back, leaves a full history as it was", () => {
+  const { board, room, follow, older } = openWithFullHistory();
   for (const letter of "ABCDEFGHIJKL") {
     createNewPin(board);
     write(board, board.getState().editing!, () => letter);
@@ -402,6 +407,20 @@ test("what undos take out of more pins than the history keeps, and redos bring b
       follow();
     }
   expect(room.history.map(({ note }) => note.text)).toEqual(older);
+});
+
+test("a full history is as it was also after an undo that takes away what others wrote in the pin, and its redo", () => {
+  const { board, room, receive, follow, textsOf, older } = openWithFullHistory();
+  createNewPin(board);
+  const id = board.getState().editing!;
+  write(board, id, () => "Milk");
+  board.change(NOTHING_SELECTED);
+  receive((pins) => pins.map((pin) => (pin.id === id ? { ...pin, text: "Milk, tea" } : pin)));
+  for (const move of [undoBoardChange, undoBoardChange, redoBoardChange, redoBoardChange]) {
+    move(board);
+    follow();
+  }
+  expect([textsOf(), room.history.map(({ note }) => note.text)]).toEqual([["Milk, tea", "a"], older]);
 });
 
 test("undoing leaves alone what others did meanwhile, and pins that arrived or were restored", () => {

@@ -1,12 +1,24 @@
-import { addsContent, createId, hasNuvrelNoteContent, type NuvrelNote } from "@vantorel/protocol";
+import {
+  type AutoDeletedNote,
+  addsContent,
+  createId,
+  hasNuvrelNoteContent,
+  mergeAutoDeletedNotes,
+  type NuvrelNote,
+} from "@vantorel/protocol";
 import { findPushedOut } from "../../content/findPushedOut.js";
 import type { Board } from "./Board.js";
 
 /**
  * Pins that undos have left blank, or taken away: the next action ends the way back to what was written in them, so that is in the
- * history from now on. Who goes on in an open pin has no need of that before closing it.
+ * history from now on. Who goes on in an open pin has no need of that before closing it. The board hears only later what the undo
+ * itself has `filed`.
  */
-export function fileEmptied(board: Board, before: readonly NuvrelNote[]): void {
+export function fileEmptied(
+  board: Board,
+  before: readonly NuvrelNote[],
+  filed: readonly AutoDeletedNote[] = [],
+): void {
   const { undone, emptied, pushedOut } = board.history;
   const lost: NuvrelNote[] = [];
   for (const pin of before) {
@@ -18,7 +30,7 @@ export function fileEmptied(board: Board, before: readonly NuvrelNote[]): void {
       if (version && addsContent(version, [...known, ...lost])) lost.push(version);
   }
   if (lost.length === 0) return;
-  const { autoDeletedNotes: history } = board.host;
+  const history = mergeAutoDeletedNotes(filed, board.host.autoDeletedNotes);
   // The pin itself goes on under its id.
   const entries =
     board.host.archiveDeletedNotes(lost.map((note) => ({ ...note, id: createId("note") }))) ?? [];

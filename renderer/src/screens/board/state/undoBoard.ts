@@ -1,4 +1,5 @@
 import {
+  type AutoDeletedNote,
   createId,
   hasSameContent,
   MAX_SYNC_PINS,
@@ -50,8 +51,8 @@ function moveStep(board: Board, from: Stack, to: Stack, side: 0 | 1, isHeld: boo
     if (!isHeld) showStep(board, step);
     return;
   }
-  const { applied, isDone } = applyStep(board, step, side);
-  if (isDone && side === 0) fileEmptied(board, pins);
+  const { applied, filed, isDone } = applyStep(board, step, side);
+  if (isDone && side === 0) fileEmptied(board, pins, filed);
   if (isDone && side === 1) takeBackEmptied(board, findPins(board, applied));
   const { history } = board;
   const others = history[from].slice(0, -1);
@@ -148,12 +149,13 @@ const comesBack = (board: Board, { id, note }: PinChange, side: 0 | 1): boolean 
   note !== undefined && note[side] !== null && note[1 - side] === null && !board.findPin(id);
 
 /**
- * Leads the board to before (0) or after (1) the step, and returns the step as it is from then on. Everything that the
- * step didn't do stays.
+ * Leads the board to before (0) or after (1) the step, and returns the step as it is from then on, with what the history got.
+ * Everything that the step didn't do stays.
  */
-function applyStep(board: Board, step: BoardStep, side: 0 | 1): { applied: BoardStep; isDone: boolean } {
-  const removed = archivePins(board, step, side);
-  if (!removed) return { applied: step, isDone: false };
+function applyStep(board: Board, step: BoardStep, side: 0 | 1) {
+  const archived = archivePins(board, step, side);
+  if (!archived) return { applied: step, filed: [], isDone: false };
+  const { removed, filed } = archived;
   const { returned, names } = bringBackPins(board, removed, side);
   if (step.pushedOut?.length) board.host.returnToHistory(step.pushedOut);
   board.history = renamePins(board.history, names);
@@ -195,18 +197,22 @@ function applyStep(board: Board, step: BoardStep, side: 0 | 1): { applied: Board
     editing: null,
     initialPlace: null,
   });
-  return { applied: renamed, isDone };
+  return { applied: renamed, filed, isDone };
 }
 
 /** Pins that go are kept in the history, unless they are just as the undone action made them. Null: it can't take them, so they stay. */
-function archivePins(board: Board, step: BoardStep, side: 0 | 1): BoardStep | null {
+function archivePins(
+  board: Board,
+  step: BoardStep,
+  side: 0 | 1,
+): { removed: BoardStep; filed: readonly AutoDeletedNote[] } | null {
   const history = board.host.autoDeletedNotes;
   const removed = step.pins.flatMap(({ id, note }) => {
     const made = note?.[1 - side];
     const pin = note?.[side] === null ? board.findPin(id) : undefined;
     return pin && made && (step.isDeletion || !hasSameContent(pin, made)) ? pin : [];
   });
-  if (removed.length === 0) return { ...step, pushedOut: [] };
+  if (removed.length === 0) return { removed: { ...step, pushedOut: [] }, filed: [] };
   const entries = filePins(board, removed);
   if (!entries) return null;
   const pins = step.pins.map((change) => {
@@ -217,7 +223,7 @@ function archivePins(board: Board, step: BoardStep, side: 0 | 1): BoardStep | nu
     const note = side === 0 ? ([null, pin] as const) : ([pin, null] as const);
     return { ...rest, note, ...(entry && { historyId: entry.id }) };
   });
-  return { ...step, pins, pushedOut: findPushedOut(history, entries) };
+  return { removed: { ...step, pins, pushedOut: findPushedOut(history, entries) }, filed: entries };
 }
 
 /**

@@ -108,15 +108,17 @@ function findPresentId(
     const followed = followNote(textHistory, id, version).id;
     return followed !== id && document.pins.some((pin) => pin.id === followed) ? followed : undefined;
   };
-  // Of two notes that were the same one, only one goes on. It has the other one's letters.
-  const findByLetters = (id: string): string | undefined => {
+  // Of two notes that were the same one, only one goes on. It has the other one's letters, and others may have had some of them.
+  const findByLetters = (id: string, likelyId?: string): string | undefined => {
     const letters = last?.letters.get(id) ?? followNote(textHistory, id, version).letters;
     const hasThem = (note: NuvrelNote) => haveCommonLetters(findPresentLetters(textHistory, note), letters!);
-    return letters ? [document.live, ...document.pins].find(hasThem)?.id : undefined;
+    if (!letters) return undefined;
+    const notes = [document.live, ...document.pins];
+    return (notes.find((note) => note.id === likelyId && hasThem(note)) ?? notes.find(hasThem))?.id;
   };
   const followed = follow(formerId);
   // A live note that the timer has cleared goes on in the next one, until it turns out that somebody has saved it.
-  if (followed) return findByLetters(formerId) ?? followed;
+  if (followed) return findByLetters(formerId, followed) ?? followed;
   const known = findGroupId(room, formerId);
   // Once somebody has saved a pin, thousands come by here. To look through all pins for each of them takes 45 ms.
   if (createNoteFinder(document)(known, 0)) return known;

@@ -202,6 +202,20 @@ test("who writes on in a live note that was cleared does so in the pin that turn
   ]);
 });
 
+test("who writes on in a pin that has another id by now changes that, not one that has had the same letters", () => {
+  const known = typed("note", "Milk");
+  const letters = new Map([["other", known.letters.get("note")!]]);
+  const documents = [
+    [boardOf(["note", "Milk"]), known],
+    [boardOf(["next", "Milk"]), { renames: new Map([["note", "next"]]) }],
+    [boardOf(["other", "Milk"], ["next", "Milk tea"]), { letters }],
+  ] as const;
+  expect(submit(documents, boardOf(["note", "Eggs"]), "note").slice(1)).toEqual([
+    ["other", "Milk"],
+    ["next", "Eggs tea"],
+  ]);
+});
+
 test("who writes on in a live note that was cleared before its group joined another has all of it in the one there", () => {
   const documents = [
     [write("live", "Milk"), typed("live", "Milk")],

@@ -33,6 +33,7 @@ import {
 } from "../../../src/group/index.js";
 import { MEDIA_PLACEHOLDER } from "../../../src/note/attachment.js";
 import type { Attachment, NuvrelNote, RichText } from "../../../src/note/types.js";
+import { newNoteIds } from "../../../src/room/newNoteIds.js";
 import { findSeen, type Letters, readLetters, writeLetters } from "../../../src/texts/letters.js";
 import { Runs } from "../../../src/texts/runs.js";
 import { asset } from "../../note/samples.js";
@@ -713,6 +714,18 @@ test("nor does who takes in a removed computer again that has deleted a whole bo
   expect(performance.now() - start).toBeLessThan(3000);
   const { document } = materializeGroupDocumentReplica(writer.document);
   expect(document.pins.map(({ text }) => text)).toEqual(pins.map(({ text }) => text));
+});
+
+test("a pin that comes back under the id that another one had takes nothing from that", () => {
+  const pins = [
+    emptyNote("pin", { text: "Milk" }),
+    emptyNote(newNoteIds("pin").next().value, { text: "Tea" }),
+  ];
+  const former = createGroupDocumentReplica("group", documentOf(emptyNote("live"), pins));
+  const writer = new DocumentWriter({ ...former, notes: { live: former.notes.live! } }, "computer");
+  keepOwnNotes(writer, former);
+  const { document } = materializeGroupDocumentReplica(writer.document);
+  expect(document.pins.map(({ text }) => text).sort()).toEqual(["Milk", "Tea"]);
 });
 
 test("of two texts that can't be joined the same one stays, however often either was written: no computer writes its own again", () => {

@@ -45,7 +45,7 @@ export function keepOwnNotes(writer: DocumentWriter, former: GroupDocumentReplic
     else
       gone.push({
         former: pin,
-        id: findNextId(writer, pin.id),
+        id: findNextId(writer, pin.id, own.notes),
         text: takeLetters(joinContent(known).joined),
       });
   }
@@ -108,7 +108,14 @@ const findAdded = ({ content, origin }: ReplicatedNote, known: ReplicatedNote): 
     )
     .map((version) => readVersion(version, origin));
 
-function findNextId({ document: { deletedPinIds, notes } }: DocumentWriter, id: string): string {
+/** `known` are notes that may come back, too: a full list of deletions has given up their ids. */
+function findNextId(
+  { document: { deletedPinIds, notes } }: DocumentWriter,
+  id: string,
+  known: GroupDocumentReplicaState["notes"] = notes,
+): string {
   const deleted = idSet(deletedPinIds);
-  return findNewNoteId(id, (other) => !deleted.has(other) && !Object.hasOwn(notes, other));
+  const isTaken = (other: string) =>
+    deleted.has(other) || Object.hasOwn(notes, other) || Object.hasOwn(known, other);
+  return findNewNoteId(id, (other) => !isTaken(other));
 }

@@ -687,6 +687,25 @@ test("a pin that one window deletes and the other one brings back keeps its lett
   expect([...texts.letters!.get(document.pins[0]!.id)!.runs][0]).toEqual(typed);
 });
 
+test("who writes on in a cleared live note and saves it keeps all, though he has had another note by the id of the present one", () => {
+  const live = documentOf(note("live", "Milk"), [], { version: 5 });
+  const room = { ...roomOf(live), deletedPinIds: new Set(["live", "former", "own"]) };
+  const renames = new Map([
+    ["live", "former"],
+    ["own", "live"],
+  ]);
+  const last = { document: live, letters: new Map(), originVersion: 5, renames };
+  const written = documentOf(note("own", "Milk, tea"), [], { version: 5 });
+  const update = accept(room, { document: written }, last);
+  const saved = documentOf(note("next"), [written.live], { version: 5 });
+  const { document } = accept(
+    commit(room, update),
+    { document: saved, baseDocument: written },
+    update.submission,
+  );
+  expect(textsOf(document)).toEqual(["Milk, tea"]);
+});
+
 test("who was writing in a live note that another one saves under a new id goes on there, letter by letter", () => {
   const written = (text: string) => documentOf(note("old", text));
   // The timer has cleared it before.

@@ -15,7 +15,7 @@ export const findRenames = (ids: Iterable<string>, findId: (id: string) => strin
 export const composeRenames = (first: NoteRenames, second: NoteRenames): NoteRenames =>
   second.size === 0
     ? first
-    : new Map(Array.from([...first, ...second], ([from, to]) => [from, second.get(to) ?? to]));
+    : new Map([...Array.from(first, ([from, to]) => [from, second.get(to) ?? to] as const), ...second]);
 
 /** What is kept by note id, under the new ones. */
 export const renameKeys = <Value>(

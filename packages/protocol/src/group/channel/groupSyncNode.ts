@@ -354,8 +354,8 @@ export class GroupSyncNode {
   }
 
   /**
-   * As whom this computer writes. Its files may be from a backup, and others know what it has lost: until one of them has told what he has,
-   * the next numbers of the former name may be taken. Names stay in the document for good, so there are not too many of them.
+   * As whom this computer writes. Its files may be from a backup, and others know what it has lost: the next numbers of the former name
+   * may be taken, so each start gives it a new one. Names stay in the document for good, so there are not too many of them.
    */
   #actorId(state: GroupSyncState, member: GroupControlMember): string {
     const isOther = ({ deviceId, deviceKind }: GroupControlMember) =>

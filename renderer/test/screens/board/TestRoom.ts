@@ -1,5 +1,6 @@
 import {
   type AutoDeletedNote,
+  composeRenames,
   EMPTY_DOCUMENT,
   type LiveDocument,
   MAX_SYNC_PINS,
@@ -73,7 +74,7 @@ export class TestRoom {
 
   /** The room's group has become part of another one. */
   rename(pinId: string, newId: string): void {
-    this.renamedNotes = new Map([...this.renamedNotes, [pinId, newId]]);
+    this.renamedNotes = composeRenames(this.renamedNotes, new Map([[pinId, newId]]));
     const pins = this.document.pins.map((pin) => (pin.id === pinId ? { ...pin, id: newId } : pin));
     this.#show({ ...this.document, pins });
   }

@@ -145,6 +145,8 @@ export class X11Frame implements Frame {
     const appeared = this.#appear();
     if (active !== null) this.#display.raise(active); // at once: the new one covers what the user is writing
     await appeared;
+    const next = await this.#display.activeWindow();
+    if (next !== null && next !== active) this.#display.raise(next); // it has got the keyboard meanwhile
     await this.#settle((state) => state.visible);
   }
 

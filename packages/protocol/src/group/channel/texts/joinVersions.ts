@@ -68,7 +68,7 @@ export function joinVersions(one: LetteredText, other: LetteredText): LetteredTe
 }
 
 /** For an order that is the same on all computers. */
-export function compareTexts({ value: one }: LetteredText, { value: other }: LetteredText): number {
+function compareTexts({ value: one }: LetteredText, { value: other }: LetteredText): number {
   if (one.text !== other.text) return one.text < other.text ? -1 : 1;
   const [left, right] = [canonicalJson(one), canonicalJson(other)];
   return left === right ? 0 : left < right ? -1 : 1;

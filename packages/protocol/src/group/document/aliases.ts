@@ -11,7 +11,7 @@ import {
   scopedHash,
   stableImportedOrigin,
 } from "./identities.js";
-import { mergeNote } from "./notes.js";
+import { findLiveIds, mergeNote } from "./notes.js";
 import { hasSameKeys, mergeRegister, NOTHING_SEEN, sortedMap } from "./registers.js";
 import { keepHistoryTombstones, keepTombstones } from "./tombstones.js";
 import { assertState, MAX_GROUP_DOCUMENT_REPLICA_ACTORS } from "./validate.js";
@@ -73,8 +73,7 @@ export function mapIds(state: State, mapNoteId: MapId, mapHistoryId: MapId): Sta
 const noteIds = (state: State): string[] => [
   ...Object.keys(state.notes),
   ...state.deletedPinIds,
-  ...(state.importedPinIds ?? []),
-  ...state.liveId.map(({ value }) => value),
+  ...findLiveIds(state),
   ...historyNoteIds(state.history),
 ];
 

@@ -89,7 +89,7 @@ export function keepKnown<Value extends object>(value: Value, known: Value): Val
     : value;
 }
 
-const isSameDot = (left: Dot, right: Dot): boolean =>
+export const isSameDot = (left: Dot, right: Dot): boolean =>
   left.counter === right.counter && left.actor === right.actor;
 
 /**

@@ -7,7 +7,7 @@ import { findAllCommonLetters } from "../../../texts/letters.js";
 import { alignReplicaAliases } from "../../document/aliases.js";
 import { noteVariants, readView } from "../../document/materialize.js";
 import { isEmptyText } from "../../document/notes.js";
-import { entryOf } from "../../document/registers.js";
+import { entryOf, isSameDot } from "../../document/registers.js";
 import { idSet } from "../../document/tombstones.js";
 import type { GroupDocumentReplicaState, ReplicatedNote } from "../../records.js";
 import type { ContinuedNote, DocumentWriter } from "./documentWriter.js";
@@ -102,9 +102,7 @@ function holdsAll(present: ReplicatedNote, known: ReplicatedNote, note: NuvrelNo
 const findAdded = ({ content, origin }: ReplicatedNote, known: ReplicatedNote): LetteredText[] =>
   content
     .filter(
-      ({ actor, counter, value }) =>
-        !isEmptyText(value) &&
-        !known.content.some((version) => version.actor === actor && version.counter === counter),
+      (version) => !isEmptyText(version.value) && !known.content.some((other) => isSameDot(other, version)),
     )
     .map((version) => readVersion(version, origin));
 

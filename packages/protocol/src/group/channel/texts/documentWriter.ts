@@ -4,7 +4,7 @@ import type { AutoDeletedNote } from "../../../document/types.js";
 import { gatherNotes } from "../../../editing/gatherNotes.js";
 import { addsContent } from "../../../merge/droppedContent.js";
 import { hasNuvrelNoteContent } from "../../../note/note.js";
-import type { NuvrelNote } from "../../../note/types.js";
+import type { DrawingPath, NuvrelNote } from "../../../note/types.js";
 import { withLetters } from "../../../texts/letters.js";
 import { digest } from "../../../values/canonicalJson.js";
 import { createDerivedId } from "../../../values/identifiers.js";
@@ -148,12 +148,10 @@ export class DocumentWriter {
     for (const { former, id } of continued) {
       const note =
         entryOf(notes, id) ?? newNote(groupId, { ...former, id, drawings: [] }, id !== liveId, this.#dot);
-      const drawings = former.drawings
-        .filter((drawing) => !Object.hasOwn(note.drawings, drawing.id))
-        .map((drawing) => [drawing.id, write(this.#dot, drawing)] as const);
+      const drawings = former.drawings.filter((drawing) => !Object.hasOwn(note.drawings, drawing.id));
       written.set(id, {
         ...note,
-        drawings: keepDrawings(sortedMap([...Object.entries(note.drawings), ...drawings])),
+        drawings: this.#addDrawings(note, drawings),
         updatedAt: Math.max(note.updatedAt, former.updatedAt),
       });
     }
@@ -181,15 +179,19 @@ export class DocumentWriter {
     const written = new Map<string, ReplicatedNote>();
     for (const former of changed.keys()) {
       const note = notes[former.id]!;
-      const drawings = former.drawings.map((drawing) => [drawing.id, write(this.#dot, drawing)] as const);
       written.set(former.id, {
         ...note,
         content: write(this.#dot, noteContent(former)),
-        drawings: keepDrawings(sortedMap([...Object.entries(note.drawings), ...drawings])),
+        drawings: this.#addDrawings(note, former.drawings),
       });
     }
     this.#put({ notes: replaceEntries(notes, written) });
     this.#dropHistoryOf([...changed.keys()]);
+  }
+
+  #addDrawings({ drawings }: ReplicatedNote, added: readonly DrawingPath[]): ReplicatedNote["drawings"] {
+    const written = added.map((drawing) => [drawing.id, write(this.#dot, drawing)] as const);
+    return keepDrawings(sortedMap([...Object.entries(drawings), ...written]));
   }
 
   /** Deletes a note that has nothing of its own any more. */

@@ -1,4 +1,4 @@
-import type { Rect } from "@vantorel/shell";
+import type { Rect, Size } from "@vantorel/shell";
 
 /** The live-note window without extension: a surface of 424 × 425 px between title bar, header and toolbar. */
 const BASE_WINDOW_WIDTH = 484;
@@ -6,12 +6,8 @@ export const BASE_WINDOW_HEIGHT = 638;
 export const BASE_WINDOW_SIZE: Size = { width: BASE_WINDOW_WIDTH, height: BASE_WINDOW_HEIGHT };
 export const BASE_WINDOW_ASPECT = BASE_WINDOW_WIDTH / BASE_WINDOW_HEIGHT;
 
-const MIN_PIN_BOARD_WIDTH = 720;
-const MIN_PIN_BOARD_HEIGHT = 520;
-export const MIN_PIN_BOARD_SIZE: Size = { width: MIN_PIN_BOARD_WIDTH, height: MIN_PIN_BOARD_HEIGHT };
+export const MIN_PIN_BOARD_SIZE: Size = { width: 720, height: 520 };
 const PIN_BOARD_SHARE = 0.7; // of the work area, in both directions
-
-export type Size = { width: number; height: number };
 
 /** The bounds of this size, or as much of it as fits, in the middle of a work area. */
 export function centredBounds(workArea: Rect, size: Size): Rect {
@@ -28,7 +24,7 @@ export function centredBounds(workArea: Rect, size: Size): Rect {
 /** Where the pin board opens for the first time. */
 export function initialPinBoardBounds(workArea: Rect): Rect {
   return centredBounds(workArea, {
-    width: Math.max(MIN_PIN_BOARD_WIDTH, Math.round(workArea.width * PIN_BOARD_SHARE)),
-    height: Math.max(MIN_PIN_BOARD_HEIGHT, Math.round(workArea.height * PIN_BOARD_SHARE)),
+    width: Math.max(MIN_PIN_BOARD_SIZE.width, Math.round(workArea.width * PIN_BOARD_SHARE)),
+    height: Math.max(MIN_PIN_BOARD_SIZE.height, Math.round(workArea.height * PIN_BOARD_SHARE)),
   });
 }

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { isRecord } from "@vantorel/protocol";
-import type { Rect, ShellWindow } from "@vantorel/shell";
-import { MIN_PIN_BOARD_SIZE, type Size } from "./windowDefaults.js";
+import type { Rect, ShellWindow, Size } from "@vantorel/shell";
+import { MIN_PIN_BOARD_SIZE } from "./windowDefaults.js";
 
 export const PIN_BOARD_WINDOW_STATE_VERSION = 1;
 const SAVE_DELAY_MS = 180; // a window that is being moved writes once, when it has come to rest

@@ -1,4 +1,5 @@
-export type Rect = { x: number; y: number; width: number; height: number };
+export type Size = { width: number; height: number };
+export type Rect = Size & { x: number; y: number };
 export type EditAction = "undo" | "redo" | "cut" | "copy" | "paste" | "delete" | "selectAll" | "separator";
 export type Sender = { window: ShellWindow; address: string }; // always the main frame of that window
 
@@ -49,8 +50,8 @@ export interface WindowOptions {
   kind: "application" | "website";
   title: string;
   background: string;
-  bounds: Partial<Rect> & { width: number; height: number };
-  minimum: { width: number; height: number };
+  bounds: Partial<Rect> & Size;
+  minimum: Size;
   visible: boolean;
   parent?: ShellWindow; // closes with it
   editMenu?: readonly EditAction[]; // for editable text; elsewhere there is no menu

@@ -1,7 +1,4 @@
-export interface Size {
-  width: number;
-  height: number;
-}
+import type { Size } from "../types.js";
 
 /** What a window keeps to while it is resized. */
 export interface SizeLimits {

@@ -1,10 +1,10 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Browser } from "../browser/launchBrowser.js";
-import type { Rect, ShellWindow, WindowOptions } from "../types.js";
+import type { Rect, ShellWindow, Size, WindowOptions } from "../types.js";
 import { openBrowserFrame } from "./browserFrame.js";
 import { ChromiumWindow, type Page } from "./chromiumWindow.js";
 import type { Frame, FrameOptions, FrameState } from "./frame.js";
-import { fitLimits, type Size } from "./sizeLimits.js";
+import { fitLimits } from "./sizeLimits.js";
 import type { X11Display } from "./x11Display.js";
 import { findWindow, openX11Frame, takeX11Window, X11Frame } from "./x11Frame.js";
 

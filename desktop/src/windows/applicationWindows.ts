@@ -86,10 +86,11 @@ export class ApplicationWindows {
     });
     let isPlaced = placement.state === null;
     window.on("ready", () => {
+      if (isPlaced) return;
+      isPlaced = true;
       // Only now the screens are known, and they may be others than last time.
       const bounds = boundsOnScreen(window.bounds, this.#shell.workAreas());
-      if (!isPlaced) window.setBounds(bounds).catch(() => {}); // it may be closing
-      isPlaced = true;
+      window.setBounds(bounds).catch(() => {}); // it may be closing
     });
     const panel = this.panelOf(window);
     placement.follow(window, () => panel.raisedBy);

@@ -1,6 +1,7 @@
 import { cloneNuvrelNote, hasNuvrelNoteContent, hasPendingAttachmentUpload } from "../note/note.js";
 import type { NuvrelNote } from "../note/types.js";
 import { createDerivedId } from "../values/identifiers.js";
+import { replaceNote } from "./replaceNote.js";
 import type { AutoClearSeconds, AutoDeletedNote, LiveDocument } from "./types.js";
 
 /** Intervals that the user can choose, in seconds; 0 is off. */
@@ -87,16 +88,9 @@ export function expireAutoClear(
   if (autoClearSeconds === 0 || !hasNuvrelNoteContent(active)) {
     return { document: { ...document, autoClearDeadline: null }, historyEntry: null };
   }
-  const isLive = active.id === document.live.id;
-  const cleared = clearNote(active, isLive, now);
+  const cleared = clearNote(active, active.id === document.live.id, now);
   return {
-    document: {
-      ...document,
-      active: cleared,
-      live: isLive ? cleared : document.live,
-      pins: document.pins.map((pin) => (pin.id === cleared.id ? cleared : pin)),
-      autoClearDeadline: null,
-    },
+    document: { ...replaceNote(document, cleared), autoClearDeadline: null },
     historyEntry: {
       id: createAutoDeleteEntryId(active.id, expectedDeadline),
       note: { ...cloneNuvrelNote(active), color: active.color ?? document.defaultColor },

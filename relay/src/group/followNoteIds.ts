@@ -67,13 +67,14 @@ function findMovedNotes(
   const ownIds = last?.document.version === document.version ? last.renames : NO_RENAMES;
   const findPresent = (id: string) => (ownIds.has(id) ? id : findPresentId(room, id, document.version, last));
   const moved = findRenames(
-    [
+    // Once somebody has saved a pin, each document lists thousands, nearly all of them the same.
+    new Set([
       ...documents.flatMap((known) => listOtherIds(known, current)),
       ...deleted.filter((id) => !deletedPinIds.has(id)),
       // They are protected for as long as they are saved, and with each letter all ids of the group would be listed for them.
       ...[...protectedRestoredPins.keys()].filter((id) => !findNote(current, id)),
       ...(last?.renames.values() ?? []),
-    ],
+    ]),
     findPresent,
   );
   // Where two of the client's notes have become one, the same one of them gets its id in all that he has sent.

@@ -46,12 +46,7 @@ test("a removed phone is told, closed and forgotten, and the others see the new 
     (clientId) => addClient(room, clientId, "phone", { deviceKind: "mobile" }).socket,
   );
   relay.pairingInvites.set("222222", { roomCode: "123456", ownerClientId: "pc-client", expiresAt: 9e15 });
-  const submission = {
-    document: room.document,
-    originVersion: 1,
-    letters: new Map(),
-    renames: new Map(),
-  };
+  const submission = { document: room.document, originVersion: 1, letters: new Map(), renames: new Map() };
   room.submissions = new Map([
     ["pc-client", { ...submission, deviceId: "pc" }],
     ["phone-1", { ...submission, deviceId: "phone" }],

@@ -243,13 +243,7 @@ test("the log tells the letters that a client has of a pin which is gone from th
   room.textHistory = { ...textHistory, letters };
   log.note(rooms);
   room.textHistory = textHistory;
-  const submission = {
-    document,
-    deviceId: "device",
-    originVersion: 1,
-    letters,
-    renames: new Map(),
-  };
+  const submission = { document, deviceId: "device", originVersion: 1, letters, renames: new Map() };
   room.submissions = new Map([["one", submission]]);
   log.note(rooms);
   const stored = (await loadRooms(stateFile)).rooms.get(room.code)!;

@@ -115,7 +115,7 @@ test("a text with formatting all over, joined of thousands of pieces, holds nobo
   }));
   const start = performance.now();
   expect(joinRichText({ base: note, current: note, incoming: note }, text, pieces)).toEqual(note.richText);
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(performance.now() - start).toBeLessThan(2500);
 });
 
 test("the end of an upload and a new size of the same picture both hold", () => {

@@ -23,8 +23,11 @@ const TEXT_KEYS = new Set([
 export function passStrayKey(event: KeyboardEvent, tool: DrawingTool | null, focusText: () => void): void {
   if (event.defaultPrevented || !isStrayKey(event, tool)) return;
   focusText();
+  const text = document.activeElement;
+  // A note that is too long to be written in takes no focus: the key would come back here without end.
+  if (!isWrittenIn(text)) return;
   // What the text editor does with a key by itself, it does only with those that reach it.
-  const isLeftToBrowser = document.activeElement!.dispatchEvent(new KeyboardEvent(event.type, event));
+  const isLeftToBrowser = text.dispatchEvent(new KeyboardEvent(event.type, event));
   if (!isLeftToBrowser) event.preventDefault();
 }
 

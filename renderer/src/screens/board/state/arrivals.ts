@@ -117,7 +117,7 @@ export function leaveDeletedPins(board: Board): void {
     board.written = null;
   const { selection, editing } = board.getState();
   if (selection.length === 0 && editing === null) return;
-  const present = new Set(board.document.pins.map(({ id }) => id));
-  if (selection.every((id) => present.has(id)) && (editing === null || present.has(editing))) return;
-  board.change(keepPresent(board.getState(), (id) => present.has(id)));
+  const isPresent = (id: string) => board.findPin(id) !== undefined;
+  if (selection.every(isPresent) && (editing === null || isPresent(editing))) return;
+  board.change(keepPresent(board.getState(), isPresent));
 }

@@ -190,10 +190,9 @@ function applyStep(board: Board, step: BoardStep, side: 0 | 1) {
 
   const state = board.getState();
   const layout = applyLayout({ ...state, positions: board.positions, order: board.order }, renamed, side);
-  const present = new Set(board.document.pins.map(({ id }) => id));
   board.change({
     ...layout,
-    ...keepPresent(state, (id) => present.has(id)),
+    ...keepPresent(state, (id) => board.findPin(id) !== undefined),
     editing: null,
     initialPlace: null,
   });

@@ -6,7 +6,7 @@ import {
   deleteAutoDeletedHistoryEntry,
   findNewNoteId,
   findNote,
-  hasSameContent,
+  isSameButForColor,
   isValidLiveDocument,
   type NuvrelNote,
   restoreAutoDeletedHistory,
@@ -116,8 +116,7 @@ export function archiveAutoDeletedNote(
  */
 function isFiledAlready({ document, autoDeletedNotes }: RelayRoom, { id, note, deletedAt }: AutoDeletedNote) {
   const isSameVersion = (other: NuvrelNote) =>
-    createManualDeleteHistoryEntry(other, "default", deletedAt).id === id &&
-    hasSameContent({ ...other, color: note.color }, note);
+    createManualDeleteHistoryEntry(other, "default", deletedAt).id === id && isSameButForColor(other, note);
   return (
     findNote(document, note.id) === undefined &&
     autoDeletedNotes.some((known) => known.id !== id && isSameVersion(known.note))

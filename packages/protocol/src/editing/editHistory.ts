@@ -46,6 +46,10 @@ export function hasSameContent(left: NuvrelNote, right: NuvrelNote): boolean {
   return deepEqual(rest, otherRest) || noteEditFingerprint(rest) === noteEditFingerprint(otherRest);
 }
 
+/** The same, whatever colours the notes have: one without gets the colour that it showed when it is deleted. */
+export const isSameButForColor = (left: NuvrelNote, right: NuvrelNote): boolean =>
+  hasSameContent({ ...left, color: right.color }, right);
+
 const contentBesideDrawings = ({ text, richText, attachments, color }: NuvrelNote): EditableContent => ({
   text,
   richText,

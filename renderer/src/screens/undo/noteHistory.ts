@@ -8,6 +8,7 @@ import {
   followStretch,
   hasSameContent,
   holdsRuns,
+  isSameButForColor,
   keepAll,
   MAX_EDIT_HISTORY_ENTRIES,
   MEDIA_PLACEHOLDER,
@@ -270,9 +271,6 @@ export function undoChange(
 /** Whether others have deleted all that a change of the text had led to. A word that was deleted before would come back alone. */
 const isTextCleared = ({ before, localAfter }: EditHistoryEntry, note: NuvrelNote): boolean =>
   note.text === "" && localAfter.text !== "" && before.text !== localAfter.text;
-
-const isSameButForColor = (left: NuvrelNote, right: NuvrelNote): boolean =>
-  hasSameContent({ ...left, color: right.color }, right);
 
 function isDeletion(change: EditHistoryEntry): boolean {
   const { added, deleted } = measureChange(change);

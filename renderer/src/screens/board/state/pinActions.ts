@@ -6,7 +6,7 @@ import {
   createNoteLayout,
   getAutoClearSeconds,
   hasNuvrelNoteContent,
-  hasSameContent,
+  isSameButForColor,
   type LiveDocument,
   MAX_AUTO_DELETED_NOTES,
   MAX_SYNC_PINS,
@@ -193,8 +193,7 @@ export function forgetPins(board: Board, ids: ReadonlySet<string>): void {
  */
 export function filePins({ host, deletedPin }: Board, pins: readonly NuvrelNote[]): AutoDeletedNote[] | null {
   const isFiled = (pin: NuvrelNote) =>
-    pin.id === deletedPin?.id &&
-    host.autoDeletedNotes.some(({ note }) => hasSameContent({ ...note, color: pin.color }, pin));
+    pin.id === deletedPin?.id && host.autoDeletedNotes.some(({ note }) => isSameButForColor(note, pin));
   return host.archiveDeletedNotes(pins.filter((pin) => !isFiled(pin)));
 }
 

@@ -23,16 +23,24 @@ beforeEach(async () => {
   const pins = NAMES.map((name, index) =>
     createPin(name, `${name} first line`, { updatedAt: 9000 - index, color: index % 2 ? "blue" : "yellow" }),
   );
-  await page.evaluate((opened) => {
-    localStorage.clear();
-    sessionStorage.clear();
-    window.board.open(opened);
-  }, pins);
+  await page.evaluate(() => sessionStorage.clear());
+  await openAnew(pins);
   await button("More options").click();
   await button("Arrange newest first").click();
   await expect.poll(async () => (await boxOf("Lake")).y).toBeGreaterThan(90);
 });
 
+const ARRANGED_BY_HAND = "nuvrel.pinBoardPositions.v4.123456.manual";
+/** Opens the board in a window that has stored only these records; without other pins, it keeps those that it has. */
+const openAnew = (pins?: NuvrelNote[], stored: Record<string, unknown> = {}) =>
+  page.evaluate(
+    ([opened, records]) => {
+      localStorage.clear();
+      for (const [key, record] of Object.entries(records)) localStorage.setItem(key, JSON.stringify(record));
+      window.board.open(opened);
+    },
+    [pins, stored] as const,
+  );
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const card = (name: string) => page.locator("[data-pin-id]", { hasText: name });
 const texts = () => page.evaluate(() => window.board.room.document.pins.map(({ text }) => text).sort());
@@ -262,13 +270,7 @@ it("the search shows the place where a long pin has what one looks for, as one t
   const others = Array.from({ length: 10 }, (_, index) =>
     createPin(`${index}`, "short", { updatedAt: 2000 }),
   );
-  await page.evaluate(
-    (pins) => {
-      localStorage.clear();
-      window.board.open(pins);
-    },
-    [...others, long],
-  );
+  await openAnew([...others, long]);
   const isSeen = () =>
     page.evaluate(() => {
       const [mark] = CSS.highlights.get("match") ?? [];
@@ -864,11 +866,7 @@ it("all selected cards are dragged, those out of sight too", async () => {
 
 it("the text of a pin stays on its pixels when the pin is opened", async () => {
   // A single card lies in the middle of the board, half a unit beside a whole one.
-  await page.evaluate(
-    (pin) => {
-      localStorage.clear();
-      window.board.open([pin]);
-    },
+  await openAnew([
     createPin("Lake", "First line\n\uFFFC\nthird line\nfourth", {
       attachments: [
         {
@@ -883,7 +881,7 @@ it("the text of a pin stays on its pixels when the pin is opened", async () => {
         },
       ],
     }),
-  );
+  ]);
   const inside = async () => {
     const { x, y, width, height } = await boxOf("First line");
     const clip = { x: x + 20, y: y + 20, width: width - 40, height: height - 40 };
@@ -931,11 +929,7 @@ it("a card stays as high as its text while one or another device writes in a lin
 it("a board that opens before its window has a size shows the newest pin all the same", async () => {
   for (const isArranged of [false, true]) {
     await page.setViewportSize({ width: 1, height: 1 });
-    await page.evaluate((flag) => {
-      localStorage.clear();
-      localStorage.setItem("nuvrel.pinBoardPositions.v4.123456.manual", flag);
-      window.board.open();
-    }, String(isArranged));
+    await openAnew(undefined, { [ARRANGED_BY_HAND]: isArranged });
     await nextFrames();
     await page.setViewportSize({ width: 1200, height: 800 });
     await nextFrames();
@@ -967,26 +961,16 @@ it("long pins that nobody has looked at yet don't lie on others, whether the boa
       return boxes.filter((box) => boxes.some((other) => isOn(box, other))).length;
     });
   };
-  const open = (opened: NuvrelNote[]) =>
-    page.evaluate((each) => {
-      localStorage.clear();
-      window.board.open(each);
-    }, opened);
-  await open(pins);
+  await openAnew(pins);
   await nextFrames();
   expect(await countCovered()).toBe(0);
 
-  await page.evaluate(() => {
-    const key = "nuvrel.pinBoardPositions.v4.123456.manual";
-    localStorage.clear();
-    localStorage.setItem(key, "true");
-    window.board.open();
-  });
+  await openAnew(undefined, { [ARRANGED_BY_HAND]: true });
   await button("More options").click();
   await button("Arrange newest first").click();
   expect(await countCovered()).toBe(0);
 
-  await open(pins.slice(1, 2));
+  await openAnew(pins.slice(1, 2));
   await nextFrames();
   await page.evaluate(
     (arrived) => window.board.receive((document) => ({ ...document, pins: [...document.pins, ...arrived] })),
@@ -994,22 +978,15 @@ it("long pins that nobody has looked at yet don't lie on others, whether the boa
   );
   expect(await countCovered()).toBe(0);
 
-  const openOutOfSight = async (older: NuvrelNote, top: number) => {
-    const newest = createPin("newest", "short", { updatedAt: 9000 });
-    const records = {
+  const openOutOfSight = (older: NuvrelNote, top: number) =>
+    openAnew([older, createPin("newest", "short", { updatedAt: 9000 })], {
       "nuvrel.pinBoardPositions.v4.123456": {
         [older.id]: { left: 3512, top },
         newest: { left: 4000, top: 4000 },
       },
-      "nuvrel.pinBoardPositions.v4.123456.manual": true,
+      [ARRANGED_BY_HAND]: true,
       "nuvrel.pinBoardViewport.v4.123456": { worldX: 700, worldY: 500, zoom: 1 },
-    };
-    await page.evaluate((stored) => {
-      localStorage.clear();
-      for (const [key, record] of Object.entries(stored)) localStorage.setItem(key, JSON.stringify(record));
-    }, records);
-    await page.evaluate((opened) => window.board.open(opened), [older, newest]);
-  };
+    });
   const estimated = estimatePinCardSize(createPin("", long)).height;
   // By its estimate, it ends just above a free place.
   await openOutOfSight(createPin("long", long), 3500 - estimated - 28);

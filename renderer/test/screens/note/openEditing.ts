@@ -11,19 +11,11 @@ import {
   remapInlineAttachmentOffsets,
   remapRichTextAfterEdit,
 } from "@vantorel/protocol";
-import type { DeletedNotes } from "../../../src/screens/content/changeDeletedNote.js";
 import type { DocumentChange, NoteChange } from "../../../src/screens/content/noteChanges.js";
 import { createDocumentEdits } from "../../../src/screens/live/note/createDocumentEdits.js";
 import { NoteEditing } from "../../../src/screens/note/NoteEditing.js";
 import type { ChangeRecord } from "../../../src/screens/undo/noteHistory.js";
-import {
-  archiveEntries,
-  createDeletionEntries,
-  deleteEntry,
-  listHistory,
-  openHistory,
-  returnEntries,
-} from "../../../src/sync/history/historyState.js";
+import { TestRoom } from "../board/TestRoom.js";
 
 /** A window's editing with a session that takes every change up to a length, and other devices that change the same note. */
 export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Infinity) {
@@ -43,36 +35,20 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
     isSuspended: false,
     layout: { version: 1, width: 424, height: 425 },
   } as const;
-  let history = openHistory({ archives: [], deletes: [] }, { archives: [], deletes: [] });
   let deletions = 0;
-  const deletedNotes: DeletedNotes = {
-    get autoDeletedNotes() {
-      return listHistory(history);
-    },
-    archiveDeletedNotes(notes) {
-      const entries = createDeletionEntries(notes, "default", ++deletions);
-      history = archiveEntries(history, entries);
-      return entries;
-    },
-    returnToHistory(entries) {
-      history = returnEntries(history, entries);
-    },
-    deleteAutoDeletedNote(historyId) {
-      history = deleteEntry(history, historyId);
-    },
-  };
+  const deleted = new TestRoom([], () => ++deletions);
   const editing = new NoteEditing(open, () => ({
     write: (note, previous) => edits.write(note, previous, update),
     showTextLimit: () => notices.push("text limit"),
     dropRefused() {},
-    deletedNotes,
+    deletedNotes: deleted.host,
   }));
   return {
     editing,
     edits,
     notices,
     /** Oldest first. */
-    readHistory: () => deletedNotes.autoDeletedNotes.map(({ note }) => note.text).reverse(),
+    readHistory: () => deleted.history.map(({ note }) => note.text).reverse(),
     setDocument,
     get document(): LiveDocument {
       return document;

@@ -4,26 +4,22 @@ import {
   EMPTY_DOCUMENT,
   type LiveDocument,
   MAX_SYNC_PINS,
+  mergeAutoDeletedNotes,
   type NuvrelNote,
   restoreAutoDeletedHistory,
 } from "@vantorel/protocol";
 import type { BoardHost } from "../../../src/screens/board/state/boardState.js";
 import {
-  archiveEntries,
   createDeletionEntries,
-  deleteEntry,
-  type HistoryState,
   listHistory,
   openHistory,
   returnEntries,
 } from "../../../src/sync/history/historyState.js";
 
-const NO_COMMANDS = { archives: [], deletes: [] };
-
 /** What a session gives to the board, over a document that only the test shares. */
 export class TestRoom {
   document: LiveDocument;
-  #history = openHistory(NO_COMMANDS, NO_COMMANDS);
+  history: readonly AutoDeletedNote[] = [];
   renamedNotes: ReadonlyMap<string, string> = new Map();
   /** Refuses every change, as a session does with one that is too large or can't be kept. */
   isFull = false;
@@ -32,20 +28,8 @@ export class TestRoom {
   /** Called after each change, also those that the board makes. */
   changed = () => {};
 
-  constructor(
-    pins: NuvrelNote[] = [],
-    readonly now = Date.now,
-  ) {
+  constructor(pins: NuvrelNote[] = []) {
     this.document = { ...EMPTY_DOCUMENT(), pins };
-  }
-
-  get history(): readonly AutoDeletedNote[] {
-    return listHistory(this.#history);
-  }
-
-  /** As it comes from the relay. */
-  set history(entries: readonly AutoDeletedNote[]) {
-    this.#history = openHistory(NO_COMMANDS, NO_COMMANDS, entries);
   }
 
   /** A new object for each state, as a screen gets it. */
@@ -66,18 +50,25 @@ export class TestRoom {
       },
       archiveDeletedNotes: (notes) => {
         if (this.isFull || this.isHistoryFull) return null;
-        const entries = createDeletionEntries(notes, this.document.defaultColor, this.now());
-        this.#show(this.document, archiveEntries(this.#history, entries));
+        const entries = createDeletionEntries(notes, this.document.defaultColor, Date.now());
+        this.#show(this.document, mergeAutoDeletedNotes(this.history, entries));
         return entries;
       },
-      returnToHistory: (entries) => this.#show(this.document, returnEntries(this.#history, entries)),
+      returnToHistory: (entries) => {
+        const none = { archives: [], deletes: [] };
+        this.#show(this.document, listHistory(returnEntries(openHistory(none, none, this.history), entries)));
+      },
       restoreAutoDeletedNote: (id, updatedAt) => {
         const newId = `restored-${id}`;
         const restored = restoreAutoDeletedHistory(this.document, this.history, id, newId, updatedAt);
-        if (restored) this.#show(restored.document, deleteEntry(this.#history, id));
+        if (restored) this.#show(restored.document, restored.autoDeletedNotes);
         return restored?.restoredNote ?? null;
       },
-      deleteAutoDeletedNote: (id) => this.#show(this.document, deleteEntry(this.#history, id)),
+      deleteAutoDeletedNote: (id) =>
+        this.#show(
+          this.document,
+          this.history.filter((entry) => entry.id !== id),
+        ),
     };
   }
 
@@ -88,9 +79,9 @@ export class TestRoom {
     this.#show({ ...this.document, pins });
   }
 
-  #show(document: LiveDocument, history: HistoryState = this.#history): void {
+  #show(document: LiveDocument, history = this.history): void {
     this.document = document;
-    this.#history = history;
+    this.history = history;
     this.changed();
   }
 }

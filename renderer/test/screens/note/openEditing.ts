@@ -11,11 +11,19 @@ import {
   remapInlineAttachmentOffsets,
   remapRichTextAfterEdit,
 } from "@vantorel/protocol";
+import type { DeletedNotes } from "../../../src/screens/content/changeDeletedNote.js";
 import type { DocumentChange, NoteChange } from "../../../src/screens/content/noteChanges.js";
 import { createDocumentEdits } from "../../../src/screens/live/note/createDocumentEdits.js";
 import { NoteEditing } from "../../../src/screens/note/NoteEditing.js";
 import type { ChangeRecord } from "../../../src/screens/undo/noteHistory.js";
-import { TestRoom } from "../board/TestRoom.js";
+import {
+  archiveEntries,
+  createDeletionEntries,
+  deleteEntry,
+  listHistory,
+  openHistory,
+  returnEntries,
+} from "../../../src/sync/history/historyState.js";
 
 /** A window's editing with a session that takes every change up to a length, and other devices that change the same note. */
 export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Infinity) {
@@ -35,20 +43,36 @@ export function openEditing(first: Partial<NuvrelNote> = {}, maximumLength = Inf
     isSuspended: false,
     layout: { version: 1, width: 424, height: 425 },
   } as const;
+  let history = openHistory({ archives: [], deletes: [] }, { archives: [], deletes: [] });
   let deletions = 0;
-  const deleted = new TestRoom([], () => ++deletions);
+  const deletedNotes: DeletedNotes = {
+    get autoDeletedNotes() {
+      return listHistory(history);
+    },
+    archiveDeletedNotes(notes) {
+      const entries = createDeletionEntries(notes, "default", ++deletions);
+      history = archiveEntries(history, entries);
+      return entries;
+    },
+    returnToHistory(entries) {
+      history = returnEntries(history, entries);
+    },
+    deleteAutoDeletedNote(historyId) {
+      history = deleteEntry(history, historyId);
+    },
+  };
   const editing = new NoteEditing(open, () => ({
     write: (note, previous) => edits.write(note, previous, update),
     showTextLimit: () => notices.push("text limit"),
     dropRefused() {},
-    deletedNotes: deleted.host,
+    deletedNotes,
   }));
   return {
     editing,
     edits,
     notices,
     /** Oldest first. */
-    readHistory: () => deleted.history.map(({ note }) => note.text).reverse(),
+    readHistory: () => deletedNotes.autoDeletedNotes.map(({ note }) => note.text).reverse(),
     setDocument,
     get document(): LiveDocument {
       return document;
